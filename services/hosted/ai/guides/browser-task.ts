@@ -90,7 +90,7 @@ const TOOL_GUIDES: Readonly<Record<string, string>> = {
   browser_click:
     'text: words inside the target, exactly as they stand there, to click on just these. select: true selects them, or all of the target, and clicks nothing.',
   browser_type:
-    'Replaces all that a field holds, so to add to a text give the whole text. Presses nothing: Enter is an action of its own.',
+    'Replaces all that a field holds, so to add to a text give the whole text. In an editor each line is a paragraph. Presses nothing: Enter is an action of its own.',
   browser_fill_form:
     'Sets several fields at once. value: "true" or "false" for a checkbox, the option’s label for a combobox, a date as YYYY-MM-DD in a textbox.',
   browser_select_option:

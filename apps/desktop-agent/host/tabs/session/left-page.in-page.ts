@@ -84,6 +84,7 @@ export function tellWhatIsLeft(
   findChange: typeof changeBetween,
   findPlaces: typeof createFieldPlaces,
   isSetAtOnce: typeof isSetForPerson,
+  linesInEditor: (editor: HTMLElement) => string,
 ): void {
   const SOON_MS = 300;
   /** Nothing tells when a page has sent a text and emptied its field. */
@@ -158,7 +159,7 @@ export function tellWhatIsLeft(
   /** Choices that were put back, with what stood there. The page's own values may still be on their way. */
   const chosenAgain = new Map<Field, { readonly left: LeftField; readonly former: string }>();
   const takenBack = new WeakSet<LeftField>();
-  /** The text before in an editor as `linesIn` gives it. */
+  /** The text before in an editor as `linesInEditor` gives it. */
   const linesBefore = new WeakMap<HTMLElement, { readonly before: string; readonly lines: string }>();
   /** All that the person has changed, also what they have sent since, with the text before. */
   const changedFields = new Map<HTMLElement, string | undefined>();
@@ -217,35 +218,10 @@ export function tellWhatIsLeft(
     element.form?.autocomplete !== 'off' &&
     !isSecret(element);
 
-  const blocksIn = (element: Element) =>
-    [...element.children].filter(
-      (child) => child instanceof HTMLElement && getComputedStyle(child).display !== 'inline',
-    ) as HTMLElement[];
-
-  /**
-   * The lines of an editor as they are to be typed. Taken as one text, blocks have more blank lines between them than
-   * the person sees.
-   */
-  function linesIn(editor: Editor): string {
-    // biome-ignore lint/performance/useDomNodeTextContent: the lines of an editor are elements.
-    const shownIn = (element: HTMLElement) => element.innerText.replace(/\n$/, '').replaceAll('\uFEFF', '');
-    let [root, blocks]: [HTMLElement, HTMLElement[]] = [editor, blocksIn(editor)];
-    // Some editors have one element around all of their lines.
-    for (let [only] = blocks; only && root.childNodes.length === 1; [only] = blocks) {
-      const within = blocksIn(only);
-      if (within.length === 0 || within.length !== only.childNodes.length) break;
-      [root, blocks] = [only, within];
-    }
-    if (blocks.length === root.childNodes.length) return blocks.map(shownIn).join('\n');
-    // The first line may stand outside of any block.
-    if (blocks.length > 0) return shownIn(editor).replace(/\n{3,}/g, (run) => run.slice(run.length / 2));
-    return shownIn(editor);
-  }
-
   function stateOf(field: Field): string {
     if (field instanceof HTMLSelectElement)
       return JSON.stringify([...field.selectedOptions].map(({ text }) => text));
-    if (isEditor(field)) return linesIn(field);
+    if (isEditor(field)) return linesInEditor(field);
     return isTick(field) ? String((field as HTMLInputElement).checked) : field.value;
   }
 
@@ -284,7 +260,7 @@ export function tellWhatIsLeft(
     if (!(element instanceof HTMLElement) || !isEditor(element)) return;
     const before = typedInto.get(element);
     if (before === undefined || linesBefore.get(element)?.before === before) return;
-    const lines = linesIn(element);
+    const lines = linesInEditor(element);
     const isBefore = lines.replace(/\s/g, '') === before.replace(/\s/g, '');
     linesBefore.set(element, { before, lines: isBefore ? lines : before });
   }
@@ -509,7 +485,7 @@ export function tellWhatIsLeft(
   function pageHasSaved(body: string): void {
     for (const [field, before] of typedInto) {
       if (!isEditor(field as Field) || !before || hasSendButton(field as Field)) continue;
-      const lines = linesIn(field as Editor);
+      const lines = linesInEditor(field as Editor);
       const former = (linesBefore.get(field)?.lines ?? before).split('\n');
       // Some pages send only the lines that have changed.
       const fresh = lines.split('\n').filter((line) => !former.includes(line));
@@ -568,7 +544,7 @@ export function tellWhatIsLeft(
   /** Whether a field is as it was: the page has not filled it in by itself, and nobody else has written there. */
   function isAsBefore(field: Field, { value, before, quiet }: LeftField): boolean {
     if (isChanged(field) || !isKept(field) || field.matches(':disabled')) return false;
-    if (isEditor(field)) return linesIn(field).trimEnd() === before?.trimEnd();
+    if (isEditor(field)) return linesInEditor(field).trimEnd() === before?.trimEnd();
     const now = stateOf(field).trim();
     if (before !== undefined) {
       if (now === before.trim() || (shown.has(field) && now === value.trim())) return true;
@@ -850,7 +826,7 @@ export function tellWhatIsLeft(
     for (let look = 0; look < MOST_LOOKS; ) {
       await new Promise((resolve) => setTimeout(resolve, LOOKS_AFTER_MS));
       const wasShown = isShown;
-      isShown = signsIn(linesIn(editor)) === signsIn(text);
+      isShown = signsIn(linesInEditor(editor)) === signsIn(text);
       const isWrittenIn = hasKeyboard(editor) && !isShown;
       if (!isWrittenIn && Date.now() < pressedAt + KEYBOARD_MS) continue;
       if (wasShown && isShown) return true;

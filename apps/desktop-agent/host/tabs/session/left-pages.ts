@@ -11,6 +11,7 @@ import {
   type VersionedStoreOptions,
   writeVersionedStore,
 } from '#common/storage/versioned-store.ts';
+import { linesInEditor } from '#shared/browser/editor-lines.in-page.ts';
 import { isSecretField } from '#shared/browser/sensitive-fields.ts';
 import { type EveryMember, listOf, membersOf, textOf, type Unread } from '#shared/checks.ts';
 import { parseJson } from '#shared/parse-json.ts';
@@ -78,7 +79,8 @@ export const NOTE_LEFT_TEXT: PageScript = {
     const changeBetween = ${changeBetween};
     const isSecret = ${isSecretField};
     const typedInto = (${noteUnsentText})(host, changeBetween, isSecret, ${isSetForPerson});
-    (${tellWhatIsLeft})(host, typedInto, isSecret, changeBetween, ${createFieldPlaces}, ${isSetForPerson});
+    (${tellWhatIsLeft})(host, typedInto, isSecret, changeBetween, ${createFieldPlaces}, ${isSetForPerson},
+      ${linesInEditor});
   }`,
 };
 

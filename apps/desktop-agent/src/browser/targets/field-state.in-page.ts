@@ -137,6 +137,7 @@ export function lastWriting(): number {
  * snapshot calls it.
  */
 export function readField(
+  linesInEditor: (editor: HTMLElement) => string,
   isSecretField: (field: Element) => boolean,
   element: Element,
   { sensitive, name, target }: Record<'sensitive' | 'name' | 'target', string>,
@@ -166,7 +167,8 @@ export function readField(
   // A list that the page draws around a real one has all its options in its text.
   const drawnFor = select ? null : element.querySelector('select');
   const shown = () => (drawnFor ? selectedIn(drawnFor).join(', ') : field.textContent);
-  const value = files ?? (field.isContentEditable ? field.innerText : (field.value ?? shown()));
+  const value =
+    files ?? (field.isContentEditable ? linesInEditor(field as HTMLElement) : (field.value ?? shown()));
   return {
     control: field.isContentEditable && !select ? 'contenteditable' : element.localName,
     ...(element instanceof HTMLInputElement && { type: element.type }),

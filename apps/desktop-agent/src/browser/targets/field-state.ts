@@ -1,5 +1,6 @@
 import type { ElementHandle, Page } from 'playwright-core';
 
+import { linesInEditor } from '#shared/browser/editor-lines.in-page.ts';
 import { isSecretField, SENSITIVE_FIELDS } from '#shared/browser/sensitive-fields.ts';
 import { readBrowserContext } from '../safety/bounded-read.ts';
 import { isFieldRole, snapshotNodes } from '../session/snapshot-text.ts';
@@ -33,6 +34,8 @@ export const toldFieldState = (fields: FieldState): FieldState =>
 export const lastingTarget = (fields: FieldState, target: string): string =>
   fields.find((field) => field.target === target)?.firstTarget ?? target;
 
+const READ_FIELD = withHelper(isSecretField, withHelper(linesInEditor, readField));
+
 /** The fields of each page's last reading. To find an element takes ten times as long as to read it. */
 const knownElements = new WeakMap<Page, ReadonlyMap<string, ElementHandle<Element>>>();
 
@@ -57,7 +60,7 @@ export async function collectMCPFieldState(
     if (!element) return undefined;
     const field = element as ElementHandle<Element>;
     const told = { sensitive: SENSITIVE_FIELDS, name: names.get(target) ?? '', target };
-    const ask = () => field.evaluate(withHelper(isSecretField, readField), told);
+    const ask = () => field.evaluate(READ_FIELD, told);
     const reading = await readBrowserContext(ask, { timeoutMs: ELEMENT_TIMEOUT_MS }).catch(() => undefined);
     if (reading !== undefined) elements.set(target, field);
     return reading;

@@ -310,19 +310,13 @@ const labelOf = ({ role, name, text }: SnapshotNode) => (isFieldRole(role) ? nam
 const isTicked = (role: string): boolean => role === 'checkbox' || role === 'radio';
 
 /** What will be sent, whatever the page writes beside it. */
-function shownValue(
-  { control, checked, selected, value }: FieldStateEntry,
-  role: string,
-  given?: string,
-): string {
+function shownValue({ checked, selected, value }: FieldStateEntry, role: string, given?: string): string {
   if (isTicked(role)) {
     if (given === undefined) return checked ? 'Yes' : '';
     return saysYes(given) ? 'Yes' : 'No';
   }
   if (given !== undefined) return shortened(given.trim()) || '(empty)';
-  // Between paragraphs an editor has more line breaks than anybody sees.
-  const text = control === 'contenteditable' ? value.replace(/\n{3,}/g, '\n\n') : value;
-  return shortened((selected?.join(', ') || text).trim());
+  return shortened((selected?.join(', ') || value).trim());
 }
 
 /** The beginning of a long text, marked as such: nobody should take it for all of it. */

@@ -388,7 +388,8 @@ function createBarrier(page: Page): ReadingBarrier {
         let isSame = true;
         if (isShared || lasting.get(page) === barrier) {
           // With other words it is another request, and what they have corrected stays here.
-          const stands = (text: string) => values.some((value) => value.includes(text));
+          const standing = values.map(inOneLine);
+          const stands = (text: string) => standing.some((value) => value.includes(inOneLine(text)));
           const again = [...refused].filter(([, { texts }]) => texts.every(stands));
           pressedAgain = new Set(again.map(([habit]) => habit));
           isSame = again.length > 0 || refused.size === 0;
@@ -514,10 +515,14 @@ function carried(request: Request, texts: ReadonlySet<string>): string[] {
     for (const value of new URLSearchParams(query).values()) read(parseJson(value) ?? value);
   }
   values.push(body);
+  const sent = values.map(inOneLine);
   return [...texts].filter((text) =>
-    values.some((value) => (text.length > 3 ? value.includes(text) : value.trim() === text)),
+    sent.some((value) => (text.length > 3 ? value.includes(inOneLine(text)) : value === text)),
   );
 }
+
+/** Between the paragraphs of an editor a page may send more line breaks than there are. */
+const inOneLine = (text: string) => text.replace(/\s+/g, ' ').trim();
 
 const hostOf = (url: string) => URL.parse(url)?.hostname ?? '';
 const withoutQuery = (url: string) => url.split(/[?#]/, 1)[0]!;

@@ -5,6 +5,8 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { type EditorName, editorPage, editorPeers } from '../../../../../tests/peers/editors.ts';
 import { findOptionalPeer, npmPeer } from '../../../../../tests/peers/peer.ts';
 import { whileRendering } from '../native/render-lease.ts';
+import { collectSurroundings } from '../session/surroundings.ts';
+import { collectMCPFieldState } from '../targets/field-state.ts';
 import { openTestTabs, type TestTabs } from '../testing/open-test-tabs.ts';
 import { act, done, type Move, openScriptedTask } from '../testing/scripted-task.ts';
 
@@ -156,6 +158,20 @@ test.for([
   );
   await vi.waitFor(async () => expect(await textOfModel()).toBe('Dear Bob'));
 });
+
+test.for(['quill', 'tinymce in the page'] as const)(
+  '%s keeps its paragraphs when the text that was read there is typed again',
+  async (name, { skip }) => {
+    skip(!editorPeers[name].folder, 'The editor could not be installed.');
+    await using tab = await tabs.open(await editorPage(name, ['Hello Bo,', '', 'We meet on Friday.', 'Ada']));
+    const markup = () => tab.page.evaluate<string | undefined>('globalThis.markupOfModel?.()');
+    const before = await vi.waitUntil(markup);
+    const { snapshot } = await collectSurroundings(tab.page, await tab.session.call('browser_snapshot'));
+    const [{ target, value } = { target: '', value: '' }] = await collectMCPFieldState(tab.page, snapshot);
+    await tab.session.call('browser_type', { target, text: value.replace('Friday', 'Monday') });
+    await vi.waitFor(async () => expect(await markup()).toBe(before.replace('Friday', 'Monday')));
+  },
+);
 
 test('codemirror 5 holds only the new text where one stood, set with other fields', async ({ skip }) => {
   skip(!editorPeers['codemirror 5'].folder, 'The editor could not be installed.');

@@ -249,7 +249,7 @@ test('a menu that was opened anew, or moved, may belong to another row', async (
 
 test.each([
   ['one paragraph', '<div contenteditable id="text"><p>Open daily.</p></div>', 'Open daily.'],
-  ['several', '<div contenteditable id="text"><p>Open daily.</p><p>Come!</p></div>', 'Open daily.\n\nCome!'],
+  ['several', '<div contenteditable id="text"><p>Open daily.</p><p>Come!</p></div>', 'Open daily.\nCome!'],
   ['a heading', '<h2 contenteditable id="text" aria-label="Title">Open: daily.</h2>', 'Open: daily.'],
   ['nothing yet', '<div contenteditable id="text" style="height: 50px"></div>', ''],
   ['a frame', `<iframe srcdoc="<body contenteditable id='text'><p>Open daily.</p>"></iframe>`, 'Open daily.'],
