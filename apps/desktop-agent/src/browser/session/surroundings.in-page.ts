@@ -12,6 +12,8 @@ export interface FrameSurroundings {
   readonly passwords: readonly string[];
   /** The fields for files, which a snapshot calls buttons. */
   readonly files: readonly string[];
+  /** The lists to choose from. A snapshot calls one that shows several options at once no field. */
+  readonly lists: readonly string[];
   readonly menus: readonly MenuPlace[];
 }
 
@@ -265,6 +267,7 @@ export function readSurroundings(): FrameSurroundings {
     editors: readEditors(),
     passwords: known(elements.filter((element) => element.matches('input[type="password" i]'))),
     files: known(elements.filter((element) => element.matches('input[type="file" i]'))),
+    lists: known(elements.filter((element) => element instanceof HTMLSelectElement)),
     menus: readMenus(),
   };
 }

@@ -146,6 +146,10 @@ function completed(snapshot: string, frames: readonly FrameSurroundings[]): stri
       if (parent.text.endsWith(']')) parent.text += ':';
     }
   }
+  for (const reference of frames.flatMap(({ lists }) => lists)) {
+    const own = known.get(reference);
+    if (own) own.text = own.text.replace(/^(\s*- '?)listbox\b/, '$1combobox');
+  }
   for (const reference of frames.flatMap(({ passwords }) => passwords)) {
     const at = lines.indexOf(known.get(reference)!);
     if (at >= 0) lines.splice(at, endOf(at) - at);

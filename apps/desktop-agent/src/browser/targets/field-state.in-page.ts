@@ -1,7 +1,7 @@
 export interface FieldReading {
   /** "select", "contenteditable" or the tag's name. */
   readonly control: string;
-  /** Of an input: "time", "checkbox" and the like. */
+  /** Of an input: "time", "checkbox" and the like. "select-multiple" of a list with several choices. */
   readonly type?: string;
   readonly readOnly: boolean;
   readonly disabled: boolean;
@@ -171,7 +171,7 @@ export function readField(
     files ?? (field.isContentEditable ? linesInEditor(field as HTMLElement) : (field.value ?? shown()));
   return {
     control: field.isContentEditable && !select ? 'contenteditable' : element.localName,
-    ...(element instanceof HTMLInputElement && { type: element.type }),
+    ...((element instanceof HTMLInputElement || select?.multiple) && { type: field.type }),
     readOnly: field.readOnly === true || element.getAttribute('aria-readonly') === 'true',
     disabled: element.matches(':disabled, [aria-disabled="true"]'),
     ...(field.readOnly === true && { displayText: displayText() }),

@@ -25,6 +25,7 @@ const ITEMS = new Set(['listitem', 'row', 'article', 'option', 'treeitem']);
 const ELSEWHERE = new Set(['banner', 'navigation', 'contentinfo', 'search']);
 /** What an editor can do, and what it shows to be chosen there. */
 const TOOLS = new Set(['toolbar']);
+const OPTIONS = new Set(['option']);
 const DIALOGS = new Set(['dialog', 'alertdialog']);
 /** A press in one of these is about nothing outside, unless that has the prices. */
 const WHOLE = new Set([...ELSEWHERE, 'main', ...DIALOGS]);
@@ -141,7 +142,7 @@ function lookAround(snapshot: string, control: string): Around[] {
 
 /**
  * The words beside a field to which the page gives no name: after a box to tick, before anything else. In a table or a list
- * they may stand beside what holds the field.
+ * they may stand beside what holds the field, and the head of its column tells more than the cell before it.
  */
 export function wordsBeside(snapshot: string, field: string): string {
   const wordsOf = (part: Part): string =>
@@ -149,11 +150,17 @@ export function wordsBeside(snapshot: string, field: string): string {
       ? ''
       : part.text?.trim() || part.inside.map(wordsOf).join(' ').trim();
   const holdsField = (part: Part): boolean => isFieldRole(part.role) || part.inside.some(holdsField);
-  let part = partsOf(snapshot).find(({ reference }) => reference === field);
+  const parts = partsOf(snapshot);
+  let part = parts.find(({ reference }) => reference === field);
   const isTicked = part?.role === 'checkbox' || part?.role === 'radio';
   for (; part?.above && !WHOLE.has(part.role); part = part.above) {
     const beside = part.above.inside;
     const at = beside.indexOf(part);
+    const head = !isTicked && part.above.role === 'row' && headOfColumn(parts, part.above, at);
+    if (head) {
+      const thing = beside.filter((one) => !holdsField(one)).map(wordsOf);
+      return [thing.find((text) => /\p{L}/u.test(text)), head].filter(Boolean).join(', ');
+    }
     // Boxes with the words before them end a line: "Yes [ ] No [ ]".
     const comesAfter = isTicked && !holdsField(beside.at(-1)!);
     const near = comesAfter ? beside.slice(at + 1) : beside.slice(0, at).reverse();
@@ -165,6 +172,13 @@ export function wordsBeside(snapshot: string, field: string): string {
     if (ITEMS.has(part.above.role)) return '';
   }
   return '';
+}
+
+function headOfColumn(parts: readonly Part[], row: Part, at: number): string {
+  const heads = parts.find(
+    (one) => one.inside[at]?.role === 'columnheader' && one !== row && isSameTable(one, row),
+  );
+  return heads?.inside.length === row.inside.length ? (heads.inside[at]?.text?.trim() ?? '') : '';
 }
 
 /** What a box or a round button says inside: it may be a whole card, such as "Big check €89". */
@@ -283,7 +297,7 @@ export function choicesBeside(
     if (whole && part.depth <= whole.depth) break;
     const text = part.text?.replace(/\s+/g, ' ').trim();
     // What a field offers and holds is told with the fields.
-    const isOffered = part.role === 'option' && isInside(part, ({ role }) => isFieldRole(role));
+    const isOffered = isWithin(part, OPTIONS) && isInside(part, ({ role }) => isFieldRole(role));
     const isInField = isOffered || isFieldRole(part.role) || isFieldRole(part.above?.role ?? '');
     // The words before a field are the field's.
     if (isInField) label = '';

@@ -107,6 +107,16 @@ test('a field without a name is called by the words beside it', () => {
         - radio [checked] [ref=e42]
       - cell [ref=e43]:
         - textbox [ref=e44]
+  - table [ref=e60]:
+    - row "Name Team Salary" [ref=e61]:
+      - columnheader "Name" [ref=e62]
+      - columnheader "Team" [ref=e63]
+      - columnheader "Salary" [ref=e64]
+    - row "Ada Lund Design" [ref=e65]:
+      - cell "Ada Lund" [ref=e66]
+      - cell "Design" [ref=e67]
+      - cell [ref=e68]:
+        - textbox [ref=e69]: "3300"
   - generic [ref=e45]:
     - text: Not at all
     - radio [checked] [ref=e46]
@@ -136,6 +146,7 @@ test('a field without a name is called by the words beside it', () => {
     e29: '',
     e31: '',
     e42: '',
+    e69: '3300',
     e46: '',
     e51: '',
     e19: 'Mon',
@@ -172,6 +183,7 @@ test('a field without a name is called by the words beside it', () => {
     'From: 12',
     'Do you smoke?: No',
     'Asthma: 2 of 2',
+    'Ada Lund, Salary: 3300',
     'Not at all … Very likely: 1 of 3',
     'Big check 89 €: Yes',
     'Which day?: Tue',
@@ -188,7 +200,9 @@ test('what widgets draw for a list or an editor is not told beside what these ho
   - text: Country
   - combobox [ref=e5]:
     - listbox [ref=e6]:
-      - option "Norway" [selected] [ref=e7]
+      - option [selected] [ref=e7]:
+        - text: Norway
+        - 'button "Remove item: Norway" [ref=e13]': Remove item
   - combobox "Office" [ref=e8]: Norway
   - toolbar [ref=e9]:
     - text: Heading 1 Normal

@@ -5,7 +5,7 @@ import { collectSurroundings } from '../session/surroundings.ts';
 import { collectMCPFieldState } from '../targets/field-state.ts';
 import { openTestTabs, referenceOf, type TestTabs } from '../testing/open-test-tabs.ts';
 import { clocksIn, isSameButForClocks } from './clocks.ts';
-import { filledFields } from './commitment.ts';
+import { filledFields, reviewedContent } from './commitment.ts';
 import type { Step } from './execute.ts';
 import { changeBeneath, findReplacements, leavesBatchAsPlanned, type SeenPage } from './what-changed.ts';
 
@@ -270,6 +270,15 @@ test.each([
   const [frame] = tab.page.frames().slice(-1);
   await frame!.evaluate('document.getElementById("text").append(" But not on Mondays")');
   expect(changeBeneath(publish, before, await tab.see())).toBe('fields');
+});
+
+test('of a list with several choices only the chosen ones are told', async () => {
+  await using tab = await openShop(`<label for="dishes">Dishes</label><select id="dishes" multiple>
+    <option selected>Soup<option>Pizza 32 cm<option selected>Cake</select><button>Order</button>`);
+  const seen = await tab.see();
+  const args = { target: referenceOf(seen.snapshot, 'Order') };
+  const step = { proposal: { tool: 'browser_click' }, args } as unknown as Step;
+  expect(reviewedContent(step, { ...seen, frames: {} })).toEqual([{ label: 'Dishes', value: 'Soup, Cake' }]);
 });
 
 test('a field that is made anew elsewhere must hold the same', async () => {
