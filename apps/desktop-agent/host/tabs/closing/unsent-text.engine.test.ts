@@ -81,6 +81,27 @@ test('only a text that the person typed, that is still there and not sent, is wo
   expect(await holdsTypedText(tab, 'closed')).toBe(false);
 });
 
+test('what a page has saved of an editor by a script is asked about only once somebody writes on', async () => {
+  await using site = await startTestSite({
+    '/note': `<!doctype html><title>Note</title><div id="editor" contenteditable><p>We meet on Friday.</p></div>
+      <button onclick="fetch('/save', { method: 'POST', body: editor.innerHTML })">Save</button>`,
+    '/save': (_, response) => response.end(),
+  });
+  await using stage = await openTestTabs();
+  await stage.openWindow();
+  await stage.host.create({ url: `${site.origin}/note`, bounds: TAB_AREA });
+  const tab = await stage.loaded(`${site.origin}/note`);
+  const { view } = tab;
+  await view.focus();
+  await view.evaluate('editor.focus()');
+  await view.insertText('Dear Bo, ');
+  await expect.poll(() => holdsTypedText(tab, 'closed')).toBe(true);
+  await view.evaluate('document.querySelector("button").click()');
+  await expect.poll(() => holdsTypedText(tab, 'closed')).toBe(false);
+  await view.insertText('and bring the keys, ');
+  expect(await holdsTypedText(tab, 'closed')).toBe(true);
+});
+
 test('a page whose link leads to a silent site closes and loads again, and is not taken for one that holds a text', async () => {
   let loads = 0;
   let isDown = true;

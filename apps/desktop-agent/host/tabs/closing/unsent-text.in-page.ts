@@ -15,6 +15,8 @@ export interface UnsentTextWorld {
   __orvantaHoldsUnsentText?: (end: DocumentEnd) => boolean;
   /** For whoever is about to write there in the person's place. */
   __orvantaNoteWriting?: (element: HTMLElement) => void;
+  /** For whoever has seen that the site has taken what stands there now. */
+  __orvantaNoteSaved?: (element: HTMLElement) => void;
 }
 
 /**
@@ -41,6 +43,8 @@ export function noteUnsentText(
   const keptByEngine = new WeakSet<HTMLElement>();
   /** Of fields that only take the typing for an editor: where it shows the text, with what stood there before. */
   const editors = new WeakMap<HTMLElement, { readonly editor: HTMLElement; readonly before: string }>();
+  /** What the site has got of them without a form. */
+  const saved = new WeakMap<HTMLElement, string>();
   /** What stood in a field when the person came to it. */
   const found = new WeakMap<HTMLElement, string>();
 
@@ -188,10 +192,12 @@ export function noteUnsentText(
   (globalThis as UnsentTextWorld).__orvantaNoteWriting = (element) => {
     if (!typedInto.has(element)) note(element, textIn(element));
   };
+  (globalThis as UnsentTextWorld).__orvantaNoteSaved = (element) => saved.set(element, textIn(element));
 
   function holds(end: DocumentEnd): boolean {
     const missed = [...typedInto]
       .filter(([element]) => element.isConnected && isMissed(element, end))
+      .filter(([element]) => saved.get(element) !== textIn(element))
       .map(([element, before]) => ({ element, text: newTextIn(element, before) }));
     const length = missed.reduce((sum, { text }) => sum + text.length, 0);
     const hasMessage = missed.some(

@@ -489,7 +489,9 @@ export function tellWhatIsLeft(
       const former = (linesBefore.get(field)?.lines ?? before).split('\n');
       // Some pages send only the lines that have changed.
       const fresh = lines.split('\n').filter((line) => !former.includes(line));
-      if (holdsWords(body, fresh.join('\n') || lines)) linesBefore.set(field, { before, lines });
+      if (!holdsWords(body, fresh.join('\n') || lines)) continue;
+      linesBefore.set(field, { before, lines });
+      (globalThis as UnsentTextWorld).__orvantaNoteSaved?.(field);
     }
     tellSoon();
   }
