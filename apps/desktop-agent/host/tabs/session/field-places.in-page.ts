@@ -25,16 +25,16 @@ export interface FieldPlaces<Field extends FindableField> {
   byKind(): Map<string, Field[]>;
   /** To be asked before the page has answered to what the person does there. */
   surroundingsOf(field: Field): FieldSurroundings | undefined;
-  /** The closest heading before a field, and what it says itself. */
+  /** What the headings over a field say, and what it is called itself. */
   titleOf(field: Field): readonly string[];
   /** The field itself, and all that it stands in. */
   partsAround(field: Field): readonly Element[];
   /** Finds fields as the page is now. `asSent`: its scripts, which may hide one by its type, have yet to run. */
   finder(asSent?: boolean): (place: FieldPlace) => Field | undefined;
-  /** Whether all words of this title are there. */
+  /** A title without a text that stands there as a whole. */
+  withoutEcho(title: readonly string[], text: string): readonly string[];
+  /** Whether all words of this title are there. Otherwise it is another's. */
   hasTitle(field: Field, title: readonly string[]): boolean;
-  /** Whether it is another's: some pages only greet otherwise each time. */
-  isUnderAnother(field: Field, title: readonly string[]): boolean;
 }
 
 /** `isTheirs` tells the fields that the person has changed: what they hold says nothing about the page. */
@@ -44,18 +44,23 @@ export function createFieldPlaces<Field extends FindableField>(
   const MOST_WORDS = 30;
   const MOST_COMPARED = 50;
   const ENTRIES = 'li, tr, article, [role=row], [role=listitem], [role=article]';
-  const HEADINGS = 'h1, h2, h3, h4, h5, h6, [role=heading], header';
+  const TITLES = 'h1, h2, h3, h4, h5, h6, [role=heading]';
+  const HEADINGS = `${TITLES}, header:not(:has(${TITLES}))`;
+  const SECTIONS = 'section, aside, nav, form';
   /** Many pages name somebody only in the list that they were chosen from. Buttons that are on may be an editor's. */
   const CHOSEN =
     '[aria-selected=true], [aria-current]:not([aria-current=false]), :is(li, tr, a, article, div):is(.active, .selected, .current)';
-  const CHOSEN_FROM = `${ENTRIES}, a, button, [role=button], [role=link], [role=option], [role=tab], [role=treeitem]`;
   const WRITTEN_IN = 'select, textarea, script, style, [contenteditable]';
   /** What an entry shows only while somebody writes there says nothing about it. */
   const BESIDE_FIELDS = `${WRITTEN_IN}, button, label`;
-  /** Short numbers only count something, and change by themselves. */
-  const TELLS = /\p{L}|\d{3}|#\d/u;
-  /** The number of a ticket, an order or the like. */
-  const IDENTIFIES = /#\d|\p{L}-\d|^[([]?\d{4,}[\]):,.]?$/u;
+  /** Other short numbers only count something or tell the time, and change by themselves. */
+  const TELLS = /\p{L}|#\d|\d{4}|^\d+[.)]$/u;
+  /** Such as "Ticket 1" or "Step 2 of 3", but not "You have 3 messages". */
+  const NUMBERED = /\p{L}\S* \d+(?![\d%]|[.,:]\d| \p{L}(?!\p{L}* \d))/gu;
+  const CHANGING = /\(\d{1,3}\)|\b[ap]\.?m\b/gi;
+  /** Many pages greet the person otherwise each time. */
+  const GREETS =
+    /^\P{L}*(?:good (?:morning|afternoon|evening|night|day)|hello|hey|hi|welcome|gut(?:en|e) (?:morgen|tag|abend|nacht)|hallo|willkommen|bonjour|bonsoir|salut|bienvenue|buen[oa]s|hola|bienvenid[oa]s?|buon ?(?:giorno|pomeriggio|a ?sera)|ciao|benvenut[oaie]|bom dia|boa (?:tarde|noite)|olá|bem-vind[oa]s?|goede(?:morgen|middag|navond)|welkom)(?!\p{L})/iu;
   /** Some editors name their blocks anew each time. */
   const MADE_UP = /[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}/gi;
 
@@ -167,54 +172,64 @@ export function createFieldPlaces<Field extends FindableField>(
     });
   }
 
-  function headingBefore(field: Field): Element | undefined {
+  /**
+   * The headings over a field, from the closest outwards: "Reply" may stand below "Ticket 1". What was chosen in a list
+   * is one of the lowest level.
+   */
+  function headingsOver(field: Field): readonly Element[] {
+    const headings: Element[] = [];
+    let level = Infinity;
     for (const part of partsAround(field))
-      for (let beside = part.previousElementSibling; beside; beside = beside.previousElementSibling) {
-        const heading = [beside, ...beside.querySelectorAll(`${HEADINGS}, ${CHOSEN}`)].findLast((one) => {
-          const entry = one.closest(ENTRIES);
-          const isHeading = one.matches(HEADINGS) && (!entry || entry.contains(field));
-          return (isHeading || one.matches(CHOSEN)) && tellingIn(one).length > 0;
-        });
-        // Beside a name there, it often says when somebody was there last.
-        if (heading?.matches(`header, ${CHOSEN}`)) return nameIn(heading);
-        if (heading) return heading;
-      }
-    return undefined;
+      for (let beside = part.previousElementSibling; beside; beside = beside.previousElementSibling)
+        for (const one of [beside, ...beside.querySelectorAll(`${HEADINGS}, ${CHOSEN}`)].toReversed()) {
+          const isHeading = one.matches(HEADINGS);
+          if (!(isHeading || one.matches(CHOSEN)) || levelOf(one) >= level) continue;
+          const around = isHeading && one.closest(headings.length > 0 ? `${ENTRIES}, ${SECTIONS}` : ENTRIES);
+          if ((around && !around.contains(field)) || tellingIn(one).length === 0) continue;
+          headings.push(one);
+          level = levelOf(one);
+          if (level === 1) return headings;
+        }
+    return headings;
   }
 
-  const tellingIn = (element: Element) => [...wordsOf(element)].filter((word) => TELLS.test(word));
+  function levelOf(heading: Element): number {
+    if (!heading.matches(HEADINGS)) return 7;
+    return Number(heading.ariaLevel ?? heading.localName.slice(1)) || 1;
+  }
 
-  /** Initials may stand before it. */
-  function nameIn(element: Element): Element {
-    const parts = [...element.querySelectorAll(':not(:has(*))')].filter((one) => tellingIn(one).length > 0);
-    return parts.find((one) => /\p{L}{3}/u.test(one.textContent)) ?? parts[0] ?? element;
+  /** What stands in each element itself, as one text. */
+  const textsIn = (element: Element) =>
+    [element, ...element.querySelectorAll('*')]
+      .filter((one) => !one.closest(WRITTEN_IN))
+      .map((one) => [...one.childNodes].map((node) => (node instanceof Text ? node.data : ' ')).join(''));
+
+  function tellingIn(element: Element): readonly string[] {
+    const texts = textsIn(element);
+    if (GREETS.test(texts.join(' '))) return [];
+    // Beside a name there, it often says when somebody was there last. Initials may stand before it.
+    const name = texts.find((text) => /\p{L}{3}|\p{Lo}{2}/u.test(text));
+    return (name && !element.matches(TITLES) ? [name] : texts).flatMap(tellingWords);
+  }
+
+  function tellingWords(text: string): readonly string[] {
+    const plain = text.replace(CHANGING, ' ').replace(/\s+/g, ' ').trim();
+    if (GREETS.test(plain)) return [];
+    return [...plain.split(' ').filter((word) => TELLS.test(word)), ...(plain.match(NUMBERED) ?? [])];
   }
 
   function titleOf(field: Field): readonly string[] {
-    const heading = headingBefore(field);
+    const [label] = 'labels' in field ? ((field.labels as NodeListOf<Element> | null) ?? []) : [];
     const own = ['aria-label', 'aria-placeholder', 'placeholder'].map(
       (name) => field.getAttribute(name) ?? '',
     );
-    const words = [...(heading ? wordsOf(heading) : []), ...own.join(' ').split(/\s+/)];
-    return [...new Set(words)].filter((word) => TELLS.test(word)).slice(0, MOST_WORDS);
+    const around = [...headingsOver(field), ...(label ? [label] : [])].flatMap(tellingIn);
+    return [...new Set([...around, ...own.flatMap(tellingWords)])].slice(0, MOST_WORDS);
   }
 
-  function missingInTitle(field: Field, title: readonly string[]): readonly string[] {
+  function hasTitle(field: Field, title: readonly string[]): boolean {
     const now = new Set(titleOf(field));
-    return title.filter((word) => !now.has(word));
-  }
-
-  function isUnderAnother(field: Field, title: readonly string[]): boolean {
-    const missing = missingInTitle(field, title);
-    if (missing.length === 0) return false;
-    if (missing.some((word) => IDENTIFIES.test(word))) return true;
-    return [...document.querySelectorAll(`${CHOSEN_FROM}, :not(:has(*))`)].some((one) => {
-      if (one.contains(field) || !missing.every((word) => one.textContent.includes(word))) return false;
-      const there = wordsOf(one);
-      // Other parts may be a line of text.
-      const isName = one.matches(CHOSEN_FROM) || there.size <= 2 * missing.length;
-      return isName && missing.every((word) => there.has(word));
-    });
+    return title.every((word) => now.has(word));
   }
 
   /** The fields around which most of the words stand, and at least half of those of each part. */
@@ -240,8 +255,13 @@ export function createFieldPlaces<Field extends FindableField>(
     surroundingsOf,
     titleOf,
     partsAround,
-    hasTitle: (field, title) => missingInTitle(field, title).length === 0,
-    isUnderAnother,
+    withoutEcho(title, text) {
+      const words = tellingWords(text);
+      return words.every((word) => title.includes(word))
+        ? title.filter((word) => !words.includes(word))
+        : title;
+    },
+    hasTitle,
     finder(asSent = false) {
       const nameOf = (kind: string) =>
         asSent ? kind.replace(/^input (?!checkbox|radio)\S+/, 'input') : kind;

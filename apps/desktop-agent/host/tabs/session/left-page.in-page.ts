@@ -148,6 +148,8 @@ export function tellWhatIsLeft(
   const replaced = new WeakSet<HTMLElement>();
   const places = findPlaces<Field>((field) => isChanged(field as Field));
   const surroundings = new WeakMap<HTMLElement, FieldSurroundings | undefined>();
+  /** Whose each field was when the person began to write there. */
+  const titles = new WeakMap<HTMLElement, readonly string[]>();
   /** What the person has just changed, and which changed fields they have just left. */
   let uses: readonly Use[] = [];
   /** The page sends by itself what is written there, and had sent this. */
@@ -173,8 +175,6 @@ export function tellWhatIsLeft(
   let missing: readonly LeftField[] = [];
   /** The same for parts that aren't there, or not long enough. */
   let awaitedParts: readonly LeftPart[] = [];
-  /** Where these stood, the page has shown another chat or the like. They wait for their own. */
-  const forAnother = new WeakSet<LeftField>();
   /** The person has begun to read or write: nothing moves under their eyes any more. */
   let inUse = false;
   /** They have pressed something there. */
@@ -276,7 +276,10 @@ export function tellWhatIsLeft(
         const before = changedFields.get(field);
         if (isEditor(field) && before && before.length > LONGEST_BEFORE) continue;
         const state = stateOf(field);
-        if (state.trim() === before?.trim()) continue;
+        if (state.trim() === before?.trim()) {
+          titles.delete(field);
+          continue;
+        }
         const changes = isEditor(field) && before?.trim() ? changesFrom(before, state) : undefined;
         // A page does that when it has sent the text.
         if (changes && !state.trim()) continue;
@@ -292,7 +295,7 @@ export function tellWhatIsLeft(
             kind,
             place,
             around: surroundings.get(field),
-            title: places.titleOf(field),
+            title: titleFor(field, state),
             value,
             markup: hasRoom ? markup : undefined,
             before,
@@ -316,6 +319,15 @@ export function tellWhatIsLeft(
       scrolled: { x: Math.round(scrollX), y: Math.round(scrollY) },
       parts: describeParts(),
     };
+  }
+
+  /** Some pages add to a heading that the text isn't saved, or repeat there what is written. */
+  function titleFor(field: Field, text: string): readonly string[] {
+    const now = places.titleOf(field);
+    const former = titles.get(field) ?? [];
+    const title = former.length > 0 && former.every((word) => now.includes(word)) ? former : now;
+    titles.set(field, title);
+    return places.withoutEcho(title, text);
   }
 
   /** Lines that are still there divide them. */
@@ -447,6 +459,7 @@ export function tellWhatIsLeft(
 
   function noteSurroundings(field: Field): void {
     if (!surroundings.has(field)) surroundings.set(field, places.surroundingsOf(field));
+    if (!titles.has(field)) titles.set(field, places.titleOf(field));
   }
 
   function cameTo(event: Event): void {
@@ -814,12 +827,8 @@ export function tellWhatIsLeft(
     isReturned = true;
   }
 
-  function isForAnother(field: Field, left: LeftField): boolean {
-    const { title = [] } = left;
-    if (forAnother.has(left)) return !places.hasTitle(field, title);
-    if (places.isUnderAnother(field, title)) forAnother.add(left);
-    return forAnother.has(left);
-  }
+  /** The page may show another chat, ticket or the like now. What was left waits for its own. */
+  const isForAnother = (field: Field, { title = [] }: LeftField) => !places.hasTitle(field, title);
 
   /** For good, as an editor that has just drawn may still put its own selection back. */
   async function comesToShow(editor: Editor, text: string): Promise<boolean> {
@@ -923,6 +932,8 @@ export function tellWhatIsLeft(
     const rest = restOf(left);
     const editorsFrom = Date.now() + SITE_FIRST_MS;
     isBegun = false;
+    // On a busy machine that may come only now, and would begin anew with a page that goes on loading.
+    delete (globalThis as LeftPageWorld).__orvantaPutBackWhenPressed;
     // Nobody has listened until now.
     told = '';
     putBack(rest, (field) => isEditor(field) && Date.now() < editorsFrom);
@@ -951,7 +962,7 @@ export function tellWhatIsLeft(
         const around = isOver && left.around ? { ...left.around, alone: false } : left.around;
         const field = find({ ...left, around });
         if (!field || isForAnother(field, left)) return true;
-        if (isLate && !around && !(left.title?.length && places.hasTitle(field, left.title))) return true;
+        if (isLate && !around && !left.title?.length) return true;
         if (left.inUse) returnTo(field);
         if ((isEditor(field) && writing) || (waits(field) && field !== keyboardIn)) return true;
         if (field instanceof HTMLSelectElement && !optionsIn(field, left.value)) return true;

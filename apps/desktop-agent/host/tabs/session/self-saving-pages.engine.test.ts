@@ -471,3 +471,72 @@ test.each<[string, Draw]>([
     await expect.poll(shown).toEqual(['Tea', NOTE]);
   },
 );
+
+test('a text comes back where its page has changed a little, and waits where the page shows another thing', async () => {
+  const box = '<textarea placeholder="Answer"></textarea>';
+  const chosen = (...names: string[]) =>
+    `<ul>${names.map((name, place) => `<li ${place ? '' : 'class="selected"'}>${name} <small>${place} min ago</small></li>`).join('')}</ul>${box}`;
+  const same = [
+    [`<h2>Good morning, Anna</h2>${box}`, `<h2>Good evening, Anna</h2>${box}`],
+    [`<h2>Shop 9:15 AM</h2>${box}`, `<h2>Shop 2:40 PM</h2>${box}`],
+    [`<h2>Inbox (12)</h2>${box}`, `<h2>Inbox (9)</h2>${box}`],
+    [`<h2>Comments <b>3</b></h2>${box}`, `<h2>Comments <b>4</b></h2>${box}`],
+    [`<h2>You have 3 new messages</h2>${box}`, `<h2>You have 120 new messages</h2>${box}`],
+    [`<h2>New post</h2><textarea oninput="previousSibling.append(' Not saved')"></textarea>`],
+    [`<h2>New contact</h2><input oninput="previousSibling.textContent = value">`],
+  ];
+  const others = [
+    [`<h2>How do bees find home?</h2>${box}`, `<h2>Why do leaves turn red?</h2>${box}`],
+    [`<h2>Ticket 1</h2>${box}`, `<h2>Ticket 2</h2>${box}`],
+    [`<h2>Ticket 1</h2><p>Open</p><h3>Reply</h3>${box}`, `<h2>Ticket 2</h2><p>Open</p><h3>Reply</h3>${box}`],
+    [`<h2>Step 2 of 2</h2>${box}`, `<h2>Step 1 of 2</h2>${box}`],
+    [
+      '<h2>Chat</h2><textarea aria-label="To Anna"></textarea>',
+      '<h2>Chat</h2><textarea aria-label="To Bob"></textarea>',
+    ],
+    [
+      '<h2>Chat</h2><label>To Anna <textarea></textarea></label>',
+      '<h2>Chat</h2><label>To Bob <textarea></textarea></label>',
+    ],
+    [chosen('Anna', 'Bob'), chosen('Bob', 'Anna')],
+  ];
+  const pages = [...same, ...others];
+  let visits = 0;
+  await using site = await startTestSite({
+    '/all': (_, response) => {
+      const now = visits++ === 0 ? 0 : 1;
+      response.end(`<!doctype html><title>All</title><button onclick="show(0)">Show</button><main></main><script>
+        const pages = ${JSON.stringify(pages)};
+        const show = (now) => {
+          document.querySelector('main').innerHTML = pages.map((page) => '<section>' + (page[now] ?? page[0]) + '</section>').join('');
+          for (const [place, field] of document.querySelectorAll('input, textarea').entries())
+            field.name = String.fromCharCode(97 + place);
+        };
+        show(${now});</script>`);
+    },
+  });
+  await using stage = await openTestTabs();
+  await stage.openWindow();
+  const url = `${site.origin}/all`;
+  const tab = await stage.open(url);
+  const { view } = tab;
+  const shown = () =>
+    view.evaluate('[...document.querySelectorAll("input, textarea")].map(({ value }) => value)');
+  await view.focus();
+  const texts = pages.map((_, place) => `My ${place}.`);
+  for (const [place, text] of texts.entries()) {
+    await view.evaluate(`document.querySelectorAll('input, textarea')[${place}].focus()`);
+    await view.insertText(text);
+  }
+  for (const text of texts) await expect.poll(stage.leftPages).toContain(text);
+
+  await crash(stage, tab);
+  await stage.tabs.reloadBrowserPage(tab);
+  await stage.loaded(url);
+  await expect.poll(shown).toEqual(texts.map((text, place) => (place < same.length ? text : '')));
+  await view.focus();
+  await view.evaluate('document.querySelector("button").focus()');
+  await view.press({ key: 'Enter' });
+  const waiting = async () => ((await shown()) as string[]).slice(same.length);
+  await expect.poll(waiting).toEqual(texts.slice(same.length));
+});
