@@ -175,7 +175,7 @@ export function createHost(
   processes.frontend.onNavigationReady(returnNotice.tell);
   processes.runtime.onCrash(returnNotice.partEnded);
   shell.application.on('engine-lost', returnNotice.browserEnded);
-  areas.windows.listen({ opened: ({ page }) => void page.on('crashed', returnNotice.partEnded) });
+  areas.windows.listen({ opened: ({ page }) => void page.on('crashed', returnNotice.pageEnded) });
   answerPreferenceChannels(bridge.settingIpc, preferences, crashReportUrl);
   bridge.settingIpc.answer('getTheme', theme.currentTheme, null);
   answerClipboardMethods(bridge.mainIpc, host.nativeClipboard);

@@ -10,6 +10,7 @@ test('what ended is told once, when all windows are back; the end of the browser
   notice.partEnded();
   notice.browserEnded();
   notice.partEnded();
+  notice.pageEnded();
   notice.tell();
   hasWindow = true;
   notice.tell();
@@ -17,4 +18,9 @@ test('what ended is told once, when all windows are back; the end of the browser
   notice.windowsAreBack();
   notice.tell();
   expect(shown).toEqual([expect.stringContaining('The browser had to restart')]);
+
+  notice.partEnded();
+  notice.pageEnded();
+  notice.tell();
+  expect(shown[1]).toContain('the last words may be missing');
 });

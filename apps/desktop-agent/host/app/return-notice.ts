@@ -1,6 +1,7 @@
 import { BRAND_NAME } from '#shared/brand-config.ts';
 
 const PART_IS_BACK = `Part of ${BRAND_NAME} stopped working and was started again. Your tabs and what you hadn’t sent are still here.`;
+const PAGE_IS_BACK = `Part of ${BRAND_NAME} stopped working and was started again. Your tabs are still here. Check what you were writing: the last words may be missing.`;
 const BROWSER_IS_BACK =
   'The browser had to restart. Your tabs are back, except for private ones. Check what you were writing in them: some of it may be missing.';
 
@@ -18,6 +19,10 @@ export function createReturnNotice(show: (notice: string) => boolean) {
     tell,
     partEnded(): void {
       untold ||= PART_IS_BACK;
+    },
+    /** Until a window's page is back, keys pressed there reach nobody. */
+    pageEnded(): void {
+      if (untold !== BROWSER_IS_BACK) untold = PAGE_IS_BACK;
     },
     /** It takes everything with it. */
     browserEnded(): void {

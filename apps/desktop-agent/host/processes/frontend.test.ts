@@ -9,7 +9,7 @@ function open() {
   const loads: { readonly url: string; readonly end: (result: LoadResult) => void }[] = [];
   const load = (url: string) => new Promise<LoadResult>((end) => loads.push({ url, end }));
   const state = { closed: false };
-  const window = { state, page: { load, on: () => () => {} } } as unknown as ShellWindow;
+  const window = { state, page: { state: {}, load, on: () => () => {} } } as unknown as ShellWindow;
   const frontend = createFrontend({
     bundledFrontendUrl: url,
     absence: undefined,

@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import { pause } from '#common/schedule.ts';
 import type { ShellWindow } from '#shell/types/index.ts';
 import { loadPackagedFrontend, resolveFrontendSource } from '../bridge/frontend-origin.ts';
@@ -32,6 +33,19 @@ export interface FrontendLoad {
 const MOST_TRIES = 3;
 /** By then the host has heard of a page server, or an engine, whose end made the last one fail. */
 const NEXT_TRY_MS = 500;
+/** A window may take that long to open on a busy machine. */
+const OPENING_LIMIT_MS = 30_000;
+const LOOK_AGAIN_MS = 20;
+
+/** Settles when the window's page can be told where to go, also when that is being loaded again. */
+export async function untilOpen(
+  window: ShellWindow,
+  frontend: Pick<Frontend, 'isNavigationReady'>,
+): Promise<void> {
+  const end = performance.now() + OPENING_LIMIT_MS;
+  while (!frontend.isNavigationReady(window) && !window.state.closed && performance.now() < end)
+    await sleep(LOOK_AGAIN_MS);
+}
 
 export function createFrontend(server: FrontendServer): Frontend {
   const navigationReady = new WeakSet<ShellWindow>();
@@ -117,7 +131,7 @@ export function createFrontend(server: FrontendServer): Frontend {
       for (const listener of readyListeners) listener();
       firstNavigation.resolve();
     },
-    isNavigationReady: (window: ShellWindow) => navigationReady.has(window),
+    isNavigationReady: (window: ShellWindow) => navigationReady.has(window) && !window.page.state.crashed,
     firstNavigation: firstNavigation.promise,
     onNavigationReady: (listener: () => void) => void readyListeners.push(listener),
   });

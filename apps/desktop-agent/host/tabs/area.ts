@@ -5,6 +5,7 @@ import { pause } from '#common/schedule.ts';
 import { type KeptTasks, readKeptTasks } from '#shared/tabs/kept-tasks.ts';
 import type { ShellWindow } from '#shell/types/index.ts';
 import type { Host, HostArea } from '../area.ts';
+import { untilOpen } from '../processes/frontend.ts';
 import { createTabArranging } from './arranging.ts';
 import { createTabClosing } from './closing/closing.ts';
 import { answerClosingMethods } from './closing/closing-methods.ts';
@@ -254,6 +255,9 @@ export function create(host: Host): HostArea<Tabs> {
     let isBroughtBack = false;
     window.page.on('crashed', () => {
       isBroughtBack = true;
+      // Whoever writes in the window's own page goes on there, and not in a form of the tab.
+      const isBack = showing.getBrowserSurfaceCoordinator(window).keepKeyboard();
+      void untilOpen(window, host.processes.frontend).then(isBack);
     });
     // Tabs outlive the window's own page, and must not lie over the next one before it asks for them.
     window.page.on('committed', ({ mainFrame }) => {

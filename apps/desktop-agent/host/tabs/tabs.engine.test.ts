@@ -544,7 +544,11 @@ describe('pages that open pages', () => {
       .send('Page.crash')
       .catch(() => {});
     await dead;
+    // Nor does one take it from whoever writes in the window's own page.
+    const { isKeyboardKept } = stage.tabs.getBrowserSurfaceCoordinator(window);
+    expect(isKeyboardKept()).toBe(true);
     await page.load(`${site.otherOrigin}/ui`);
+    await expect.poll(isKeyboardKept).toBe(false);
     expect(await host.getSurfacePresentation()).toMatchObject({ nativePageId: tab.id, visible: true });
     await page.reload();
     await expect.poll(host.getSurfacePresentation).toMatchObject({ visible: false });

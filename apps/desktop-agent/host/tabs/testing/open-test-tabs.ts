@@ -74,7 +74,13 @@ export async function openTestTabs({ uiOrigin = '' } = {}): Promise<TestTabs> {
     installation: readInstallation(),
     settings: { orvanProductName: 'Orvanta' },
     areas: { windows: { workspace, listen: ignore } },
-    processes: { frontend: { frontendUrl: uiOrigin, onNavigationReady: (ready: () => void) => ready() } },
+    processes: {
+      frontend: {
+        frontendUrl: uiOrigin,
+        onNavigationReady: (ready: () => void) => ready(),
+        isNavigationReady: ({ page }: ShellWindow) => !page.state.crashed,
+      },
+    },
     diagnostics: {
       captureBrowserLifecycleFailure: ignore,
       logBrowserConsoleError: ignore,

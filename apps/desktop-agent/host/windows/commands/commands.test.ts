@@ -252,7 +252,12 @@ test('a command has its menu item and its key only once an area offers it', () =
   expect(print.mock.calls.map(([printed]) => printed)).toEqual([tab, tab]);
 });
 
-test('whoever has entered an address right after the key for the address box goes on in its page', async () => {
+/** A window with one tab. `given` says whether the tab has got the keyboard, each time that it could have. */
+function withTab(
+  window: { readonly state: object; readonly page: object },
+  frontend = { isNavigationReady: () => true },
+) {
+  const given: boolean[] = [];
   const surface = createBrowserSurfaceCoordinator({
     attachNative: (_page, _bounds, { focus }) => void given.push(focus),
     detachNative() {},
@@ -260,20 +265,40 @@ test('whoever has entered an address right after the key for the address box goe
     describeNative: () => null,
     onChange() {},
   });
-  const given: boolean[] = [];
-  const returnToTab = async () => void given.push(true);
-  const enterAddress = async () =>
-    surface.commit({ token: surface.begin({ tabId: 'a' }).token, pageId: 'a' });
-  const window = { state: {}, page: { state: { focused: true }, receiveTyping: enterAddress } } as never;
-  const tab = { view: { state: { visible: true } } };
-  const commands = createShellCommands({
+  const view = { state: { visible: true, focused: true }, receiveTyping: vi.fn(async () => true) };
+  const { requestAddressBox } = createShellCommands({
     platform: 'linux',
-    workspace: { current: window, activateWorkspaceWindow: () => window },
-    focusedWindow: () => window,
-    tabs: () => ({ getBrowserSurfaceCoordinator: () => surface, selectedIn: () => tab as Tab, returnToTab }),
+    workspace: { current: window as ShellWindow, activateWorkspaceWindow: () => true },
+    focusedWindow: () => window as ShellWindow,
+    tabs: () => ({
+      getBrowserSurfaceCoordinator: () => surface,
+      selectedIn: () => ({ view }) as never,
+      returnToTab: async () => void given.push(true),
+    }),
     events: { pushToWindow() {} },
-    frontend: { isNavigationReady: () => true },
+    frontend,
   });
-  await commands.requestAddressBox();
+  const showTab = async () => surface.commit({ token: surface.begin({ tabId: 'a' }).token, pageId: 'a' });
+  return { given, view, requestAddressBox, showTab };
+}
+
+test('whoever has entered an address right after the key for the address box goes on in its page', async () => {
+  const page = { state: { focused: true }, receiveTyping: () => showTab() };
+  const { given, requestAddressBox, showTab } = withTab({ state: {}, page });
+  await requestAddressBox();
   expect(given).toEqual([false, true]);
+});
+
+test('what is typed for the address box while the window’s page is away goes into no form of the tab', async () => {
+  const frontend = { isNavigationReady: () => false };
+  const page = { state: { focused: false }, receiveTyping: vi.fn(async () => true) };
+  const { given, view, requestAddressBox, showTab } = withTab({ state: {}, page }, frontend);
+  const isThere = requestAddressBox();
+  expect(view.receiveTyping).toHaveBeenCalledWith(undefined, expect.any(Promise));
+  await showTab();
+  expect(page.receiveTyping).not.toHaveBeenCalled();
+  frontend.isNavigationReady = () => true;
+  await isThere;
+  expect(page.receiveTyping).toHaveBeenCalledOnce();
+  expect(given).toEqual([false]);
 });

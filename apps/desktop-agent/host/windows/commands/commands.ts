@@ -1,18 +1,14 @@
-import { setTimeout as sleep } from 'node:timers/promises';
 import { errorMessage } from '#shared/coded-error.ts';
 import type { TabCommand } from '#shared/windows/contract.ts';
-import type { ShellWindow } from '#shell/types/index.ts';
+import type { KeyStroke, ShellWindow } from '#shell/types/index.ts';
 import { hostLog } from '../../app/host-log.ts';
 import type { HostEvents } from '../../bridge/host-events.ts';
-import type { Frontend } from '../../processes/frontend.ts';
+import { type Frontend, untilOpen } from '../../processes/frontend.ts';
 import type { Tab, Tabs } from '../../tabs/contract.ts';
 import type { WorkspaceWindows } from '../workspace-windows.ts';
 
 /** A held key, or one that arrives by two roads, acts once within this time. */
 const REPEAT_LIMIT_MS = 250;
-/** A window may take that long to open on a busy machine. */
-const OPENING_LIMIT_MS = 30_000;
-const LOOK_AGAIN_MS = 20;
 
 export const HISTORY = { url: 'orvanta://history', title: 'History' };
 export const DOWNLOADS = { url: 'orvanta://downloads', title: 'Downloads' };
@@ -83,15 +79,26 @@ export function createShellCommands(parts: {
       if (!window || now() - acceptedAt < REPEAT_LIMIT_MS) return;
       acceptedAt = now();
       // What was typed before it, while the window opens, comes first.
-      if (!parts.frontend.isNavigationReady(window)) await untilOpen(window);
+      if (!parts.frontend.isNavigationReady(window)) await untilOpen(window, parts.frontend);
       if (!window.state.closed) pushToWindow(window, channel);
     };
   }
 
-  async function untilOpen(window: ShellWindow): Promise<void> {
-    const end = performance.now() + OPENING_LIMIT_MS;
-    const isOver = () => window.state.closed || performance.now() > end;
-    while (!parts.frontend.isNavigationReady(window) && !isOver()) await sleep(LOOK_AGAIN_MS);
+  /** Presses a key that leads to the address box, once the window's page is there to hear it. */
+  async function pressInPage(window: ShellWindow, key: KeyStroke): Promise<boolean> {
+    const opening = parts.frontend.isNavigationReady(window) ? undefined : untilOpen(window, parts.frontend);
+    const pressedIn = opening && parts.tabs().selectedIn(window)?.view;
+    const pressed = Promise.withResolvers<void>();
+    try {
+      if (pressedIn?.state.focused) {
+        // Until then that page keeps what is typed for the address box.
+        pressedIn.receiveTyping(undefined, pressed.promise).catch(() => {});
+        await opening;
+      }
+      return await window.page.receiveTyping({ ...key, ...modifier }, opening);
+    } finally {
+      pressed.resolve();
+    }
   }
 
   /** Replays the page's own key. A message could arrive after what the person types next; a key cannot. */
@@ -102,7 +109,7 @@ export function createShellCommands(parts: {
     const window = activateCommandWindow(from);
     if (!window) return;
     cancelPendingPresentation(parts.tabs(), window);
-    const hasKeyboard = await window.page.receiveTyping({ ...ADDRESS_ENTRY_KEYS[channel], ...modifier });
+    const hasKeyboard = await pressInPage(window, ADDRESS_ENTRY_KEYS[channel]);
     if (!hasKeyboard) pushToWindow(window, channel);
   }
 
@@ -114,7 +121,7 @@ export function createShellCommands(parts: {
     const { settledTransition } = surface.presentation;
     // The UI may have asked for a page with the keyboard just before it hears of this key.
     const isThere = surface.keepKeyboard();
-    await window.page.receiveTyping({ key: 'l', ...modifier }).finally(isThere);
+    await pressInPage(window, { key: 'l' }).finally(isThere);
     // So the page of an address that was entered meanwhile has come without it, too.
     const hasPageCome = surface.presentation.settledTransition !== settledTransition;
     const tab = tabs.selectedIn(window);
