@@ -146,12 +146,8 @@ test.each<[string, JsonRecord, JsonRecord]>([
     { emails: [{ to: 'a@a.test', title: 'Tea', message: 'Hi' }] },
     { messages: [{ recipient: 'a@a.test', subject: 'Tea', body: 'Hi' }] },
   ],
-  ['send_calendar_invite', { new_time: '13:00' }, { new_time: '13:00', startsAt: '13:00' }],
-  [
-    'send_calendar_invite',
-    { date: '2027-01-04', time: '13:00' },
-    { date: '2027-01-04', time: '13:00', startsAt: '2027-01-04T13:00' },
-  ],
+  ['send_calendar_invite', { new_time: '13:00' }, { startsAt: '13:00' }],
+  ['send_calendar_invite', { date: '2027-01-04', time: '13:00' }, { startsAt: '2027-01-04T13:00' }],
   ['send_calendar_invite', { duration: '45 minutes' }, { durationMinutes: 45 }],
   ['workspace_agent', { cwd: '.', description: 'Tidy up.' }, { cwd: '.', description: 'Tidy up.' }],
   ['create_workspace_file', { path: 'a.txt', content: 'None' }, { path: 'a.txt', content: 'None' }],
@@ -360,6 +356,63 @@ test('a mail with a text that is still to be written has its subject before', ()
   const { insisted } = unfit({ steps: steps() }, facts);
   const { result } = plannerFor(facts).finish(membersOf(insisted), facts);
   expect(result).toMatchObject({ data: { assistant_message: 'What should the subject be?' } });
+});
+
+const cake = { subject: 'Cake', body: 'I bring it.' };
+
+test.each<[string, JsonRecord]>([
+  ['one mail to both', { action: 'send_email', recipient: 'bob@a.test, eva@a.test', ...cake }],
+  [
+    'a mail to each',
+    {
+      action: 'send_email_batch',
+      messages: [
+        { recipient: 'eva@a.test', ...cake },
+        { recipient: 'bob@a.test', subject: 'Tea', body: 'At five' },
+      ],
+    },
+  ],
+])('of %s, the one that is not changed keeps its text', (_, pendingTask) => {
+  const input = { recipient: 'bob@a.test', subject: 'Cake', body: 'I bring it. Bring plates.' };
+  const steps = [input, { recipient: 'eva@a.test' }].map((one) => ({ action: 'send_email', input: one }));
+  const facts = { ...everything, message: 'Ask Bob to bring plates, too', pendingTask };
+  const planned = plan({ steps, relationship: 'continue_pending' }, facts);
+  expect(planned).toMatchObject({ task_plan: { steps: [{ input }, { input: cake }] } });
+});
+
+test('no first mail goes out while the second has no text', () => {
+  const mails = [
+    { recipient: 'bob@a.test', ...cake },
+    { recipient: 'eva@a.test', subject: 'Cake' },
+  ];
+  const steps = mails.map((input) => ({ action: 'send_email', input }));
+  const pendingTask = { action: 'create_workspace_file', path: 'a.txt', content: 'Tea' };
+  for (const facts of [everything, { ...everything, pendingTask }]) {
+    expect(unfit({ steps, relationship: 'new_task' }, facts).message).toContain('(eva@a.test) has no body');
+  }
+});
+
+test.each([
+  ['start at 2 pm', '14:00', '2027-01-07T14:00'],
+  ['start at 2 pm', '2 pm', '2027-01-07T2 pm'],
+  ['Friday is better', '2027-01-08', '2027-01-08T13:00'],
+  // The rest is read from what they say.
+  ['on the 12th at 2', '14:00', '14:00'],
+  ['Friday evening', '2027-01-08', '2027-01-08'],
+])('"%s", planned as %s, moves an invitation for the 7th at one to %s', (message, startsAt, start) => {
+  const action = 'send_calendar_invite';
+  const pendingTask = { action, title: 'Tea', attendees: 'bob@a.test', startsAt: '2027-01-07T13:00' };
+  const reply = { steps: [{ action, input: { startsAt } }], relationship: 'continue_pending' };
+  expect(plan(reply, { ...everything, message, pendingTask })).toMatchObject({ task: { startsAt: start } });
+});
+
+test('the only mail of a longer plan keeps the text that waits, whoever gets it now', () => {
+  const pendingTask = { action: 'send_email', recipient: 'bob@a.test', ...cake };
+  const file = { action: 'create_workspace_file', input: { path: 'a.txt', content: 'I bring it.' } };
+  const steps = [file, { action: 'send_email', input: { recipient: 'eva@a.test' } }];
+  const facts = { ...everything, message: 'To Eva instead, and save it in a.txt', pendingTask };
+  const reply = { steps, relationship: 'continue_pending', isSettled: true, dropsPeople: true };
+  expect(plannerFor(facts).finish(reply, facts).result).toMatchObject({ data: { action: 'task_plan' } });
 });
 
 test('the mail that waits for somebody is changed by their name, too', () => {

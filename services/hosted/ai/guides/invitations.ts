@@ -6,6 +6,7 @@ import type { TaskInputs } from '#shared/turns/plan.ts';
 import { mostlyIn } from '../model/bare-text.ts';
 import { UnfitReply } from './guide.ts';
 import { isHere, type StepInput, zoneOfCity } from './step-inputs.ts';
+import { tellsDay } from './told-day.ts';
 
 type Times = Pick<TaskInputs, 'startsAt' | 'timeZone'>;
 
@@ -86,6 +87,21 @@ export function minutesOf(time = ''): number | null {
   const sum = hour * 60 + Number(minutes);
   if (sum > 24 * 60) throw new UnfitReply(`${time} is no time of the day.`);
   return sum % (24 * 60);
+}
+
+const HOUR_ALONE = /^T?(\d{1,2}:\d\d(?::\d\d)?|\d{1,2}(?::\d\d)? ?[ap]m)$/i;
+/** "Friday at two", "Friday evening", "a day later" */
+const TELLS_HOUR =
+  /\d(?:[:.]\d\d|\s*(?:[ap]\.?m|o['’]?clock|uhr|h)(?!\p{L}))|(?<!\p{L})(?:at|from|um|ab|before|after|vor|nach|later|earlier|später|früher|(?:mid)?night|(?:after)?noon|morning|evening|\p{L}*(?:abend|mittag|nacht)s?|morgens)(?!\p{L})/iu;
+
+/** "Make it 2 pm" keeps the day that waits, which may not be the one that was told first, and "Friday" keeps the hour. */
+export function withWholeStart<Input extends Times>(input: Input, earlier: string, message: string): Input {
+  const [, day, hour] = /^(\d{4}-\d\d-\d\d)[T ](\d\d:\d\d(?::\d\d)?)$/.exec(earlier) ?? [];
+  const start = textOf(input.startsAt).trim();
+  const [, newHour] = HOUR_ALONE.exec(start) ?? [];
+  if (day && newHour && !tellsDay(message)) return { ...input, startsAt: `${day}T${newHour}` };
+  const isDay = /^\d{4}-\d\d-\d\d$/.test(start);
+  return hour && isDay && !TELLS_HOUR.test(message) ? { ...input, startsAt: `${start}T${hour}` } : input;
 }
 
 const DATE = /^\s*\d[\d/-]{5,}[T\s]*/i;

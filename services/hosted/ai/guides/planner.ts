@@ -75,7 +75,7 @@ import {
   type Written,
 } from './form.ts';
 import { type Example, guide, type OperationGuide, UnfitReply } from './guide.ts';
-import { withDuration, withPlace, withTimeAsTold } from './invitations.ts';
+import { withDuration, withPlace, withTimeAsTold, withWholeStart } from './invitations.ts';
 import { joinedSteps, leftOutOf } from './left-out.ts';
 import { PRODUCT } from './product.ts';
 import {
@@ -454,7 +454,9 @@ function finishPlan(
     stepsOf(plan, facts).map((step) => asAddressed(step, plan, facts)),
     facts,
   );
-  const steps = withUnreadWritten(withPartOfPage(visits, facts), plan, facts);
+  const planned = withUnreadWritten(withPartOfPage(visits, facts), plan, facts);
+  // The hour that a question asks for is not the old one.
+  const steps = question.trim() ? planned : planned.map((step) => withStartKept(step, plan, facts));
   const { refuses_pending, refuses } = plan;
   const refusal = withoutAbsent({ refuses_pending, refuses } satisfies PlanMembers);
   const isOnlyWritten = isWords(steps);
@@ -531,7 +533,7 @@ function finishPlan(
   const isUnchanged = !refuses_pending && seemsToChange(promise, facts);
   const remark = isUnchanged ? STILL_AS_SHOWN : refuses_pending ? NOTHING_INSTEAD : ONLY_WRITTEN;
   const asked = promise && (isUnchanged || claims(promise)) ? `${question}\n\n${remark}` : question;
-  const doubt = plan.isSettled ? undefined : doubtAbout(plan, steps, facts);
+  const doubt = plan.isSettled ? undefined : doubtAbout(plan, planned, facts);
   if (doubt) throw doubt;
   const unknown = plan.namesSite || isQuestion ? undefined : steps.find((step) => isNowhere(step, facts));
   if (unknown) {
@@ -574,11 +576,15 @@ function finishPlan(
     } satisfies Plan);
   }
   // Of a single mail the application asks for it. A longer task would run up to the mail and fail there.
-  const isUntitled = ({ action, input }: Step) => action === 'send_email' && !textOf(input?.subject).trim();
-  if (!isQuestion && !facts.pendingTask && steps.length > 1 && steps.some(isUntitled)) {
-    throw new UnfitReply('The mail has no subject. Write a short one in subject.', {
+  const unwritten = isQuestion ? undefined : steps.find((step) => lacksText(step, steps, plan, facts));
+  if (unwritten) {
+    const { recipient, subject } = unwritten.input ?? {};
+    const [member, question] = textOf(subject).trim()
+      ? ['body', `What should the email to ${textOf(recipient) || 'them'} say?`]
+      : ['subject', 'What should the subject be?'];
+    throw new UnfitReply(`The mail ${toldAs(unwritten)} has no ${member}. Write it in ${member}.`, {
       ...plan,
-      question: 'What should the subject be?',
+      question,
     } satisfies Plan);
   }
   const unread = steps.flatMap((step) =>
@@ -1403,6 +1409,23 @@ function withFinishedTexts(step: Step, plan: Plan, facts: Facts): Step {
   return { ...step, input };
 }
 
+/** Whether a mail among other steps could not be sent. */
+function lacksText(
+  { action, input = {}, needs = [] }: Step,
+  steps: readonly Step[],
+  plan: Plan,
+  facts: Facts,
+): boolean {
+  const isOnly = steps.filter((step) => step.action === action).length === 1;
+  // The application completes the only mail from the one that waits, and those of a longer task from its steps.
+  const isCompleted = tasksGoneOnWith(plan, facts).some(
+    (task) => task.taskPlan || (isOnly && task.action === action),
+  );
+  if (action !== 'send_email' || steps.length === 1 || isCompleted) return false;
+  // What it needs may be its text.
+  return !textOf(input.subject).trim() || (!textOf(input.body).trim() && needs.length === 0);
+}
+
 /** An invitation or a mail as the person meant it, with what it keeps of the one that waits. */
 function asAddressed(step: Step, plan: Plan, facts: Facts): Step {
   const { action, input } = step;
@@ -1433,7 +1456,26 @@ function asAddressed(step: Step, plan: Plan, facts: Facts): Step {
   const isCopy = !input.recipient && Boolean(input.cc || input.bcc);
   if (!isCopy && !input.recipient) return step;
   const people = new Set(isCopy ? [...known, ...peopleOf(input)] : peopleIn(input).map(addressOf));
-  return { ...step, input: { ...input, recipient: [...people].join(', '), cc: undefined, bcc: undefined } };
+  // "The rest as before": a single step gets it from the application.
+  const letters = plan.steps?.length === 1 ? [] : [waiting, ...listOf(waiting.messages).map(membersOf)];
+  const letter: TaskInputs = letters.findLast((one) => people.isSubsetOf(new Set(peopleOf(one)))) ?? input;
+  return {
+    ...step,
+    input: {
+      ...input,
+      subject: input.subject || letter.subject,
+      body: input.body || letter.body,
+      recipient: [...people].join(', '),
+      cc: undefined,
+      bcc: undefined,
+    },
+  };
+}
+
+function withStartKept(step: Step, plan: Plan, facts: Facts): Step {
+  const { startsAt } = waitingOfKind(step.action, plan, facts) ?? {};
+  if (step.action !== INVITE || !step.input) return step;
+  return { ...step, input: withWholeStart(step.input, textOf(startsAt), textOf(facts.message)) };
 }
 
 /** "Which Eva?", "At what time?", "Do you know his address?", "Today or on Monday?": no yes or no tells that. */

@@ -163,10 +163,13 @@ const READ_AS: Readonly<Record<string, (input: StepInput, today: string) => Step
   },
   // With a day or an hour alone the application asks for the rest to be read from the conversation.
   send_calendar_invite({ startsAt, durationMinutes, addGoogleMeet, location, ...others }) {
-    const given = Object.entries(others);
-    const partOf = (name: string) => given.find(([key]) => fold(key).replace(KIND, '') === name)?.[1];
-    const told = [partOf('date'), partOf('time')].filter(Boolean).join('T');
+    const parts = ['date', 'time'].map((name) =>
+      Object.entries(others).filter(([key]) => fold(key).replace(KIND, '') === name),
+    );
+    const told = parts.flatMap(([part]) => part?.[1] || []).join('T');
     return {
+      // Kept beside the start, they would still tell the old one when that is changed.
+      ...Object.fromEntries(parts.flat().map(([key]) => [key, undefined])),
       ...withCall(addGoogleMeet, location),
       ...(durationMinutes !== undefined && { durationMinutes: inMinutes(durationMinutes) }),
       ...(!startsAt && told && { startsAt: told }),
@@ -180,7 +183,7 @@ const MEMBERS: Readonly<Record<string, readonly string[]>> = {
   send_email: ['recipient', 'subject', 'body', 'cc', 'bcc', 'attachment', 'attachments'],
   send_calendar_invite: [
     ...['title', 'attendees', 'startsAt', 'timeZone', 'durationMinutes', 'addGoogleMeet', 'location'],
-    ...['content', 'date', 'time'],
+    'content',
   ],
   create_workspace_file: ['path', 'content', 'overwrite'],
   create_jira_issue: ['project', 'summary', 'issueType'],

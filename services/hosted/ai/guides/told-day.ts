@@ -37,6 +37,9 @@ function lastWords({ message, request, conversationMessages }: AnyFacts): string
   return isAnswer && before ? [now, before.text] : [now];
 }
 
+export const tellsDay = (text: string): boolean =>
+  [WEEKDAY, TOMORROW, TELLS_OTHERWISE].some((day) => text.search(day) >= 0);
+
 /** Small models count badly: "on Tuesday" becomes a Wednesday, which the person hardly sees by its date. */
 export function otherDayThanTold(day: unknown, facts: AnyFacts) {
   const [today, start] = [textOf(facts.localNow), textOf(day)].map(dateOf);
