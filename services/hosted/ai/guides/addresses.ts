@@ -76,14 +76,19 @@ export function speaksOfPeople(message: string, people: readonly string[]): bool
   return OF_PEOPLE.test(message) || words.some((word) => names.some((name) => name.includes(word)));
 }
 
-/** "Without Bob", "not to Ana and Bob" */
-const LEFT_OUT =
-  /(?<!\p{L})(?:without|not|except|ohne|nicht|außer)\s+(?:(?:for|to|with|an|für|mit)\s+)?((?:\p{L}+(?:,\s*|\s+(?:and|or|und|oder)\s+))*\p{L}+)/giu;
+const NAMES = '((?:\\p{L}+(?:,\\s*|\\s+(?:and|or|und|oder)\\s+))*\\p{L}+)';
+const LEFT_OUT = [
+  // "Without Bob", "not to Ana and Bob", "remove Bob"
+  `(?:without|not|except|(?:leave|leaving) out|remove|drop|take off|uninvite|ohne|nicht|außer|entferne|streiche?)\\s+(?:(?:for|to|with|an|für|mit)\\s+)?${NAMES}`,
+  `(?:leave|take|lass|nimm)\\s+${NAMES}(?:\\.\\p{L}+)*(?:@\\S+)?\\s+(?:out|off|weg|raus)(?!\\p{L})`,
+  // Who "can't come at noon" may come at one.
+  `${NAMES}\\s+(?:(?:can['’]?t|can ?not|won['’]?t)\\s+(?:come|make it|join|attend)|(?:kann|kommt)\\s+nicht)(?=\\s*(?:[.,;!]|$|(?:and|so|und|also)(?!\\p{L})))`,
+].map((form) => new RegExp(`(?<!\\p{L})${form}`, 'giu'));
 
 /** Whether a message names somebody as one who is to be left out. */
 export function leavesOut(message: string, person: string): boolean {
   const name = person.split('@')[0]?.toLowerCase() ?? '';
-  const named = [...message.toLowerCase().matchAll(LEFT_OUT)].flatMap(
+  const named = LEFT_OUT.flatMap((form) => [...message.toLowerCase().matchAll(form)]).flatMap(
     ([, people]) => people?.match(/\p{L}{3,}/gu) ?? [],
   );
   return named.some((word) => name.split(/[^\p{L}]+/u).includes(word));

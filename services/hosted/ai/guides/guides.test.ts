@@ -7,6 +7,7 @@ import { NOT_TO_REPEAT, TOLD_AS_DONE, TOLD_AS_WAITING } from '#shared/turns/prop
 import { gatherMaterial, promptMessages, spell } from '../model/prompt.ts';
 import { readReply } from '../model/read-reply.ts';
 import { ACTION_GUIDES } from './actions.ts';
+import { leavesOut } from './addresses.ts';
 import { UnfitReply } from './guide.ts';
 import { guideFor } from './guides.ts';
 import { planningGuide } from './planner.ts';
@@ -404,6 +405,19 @@ test.each([
   const pendingTask = { action, title: 'Tea', attendees: 'bob@a.test', startsAt: '2027-01-07T13:00' };
   const reply = { steps: [{ action, input: { startsAt } }], relationship: 'continue_pending' };
   expect(plan(reply, { ...everything, message, pendingTask })).toMatchObject({ task: { startsAt: start } });
+});
+
+test.each([
+  ['without Ada', true],
+  ['leave out ada.l and start at 1 pm', true],
+  ['Leave Bob and Ada out', true],
+  ['take ada.l@example.com off', true],
+  ['remove Ada', true],
+  ['Ada can’t come, so make it 1 pm', true],
+  ['Ada can’t come at noon, make it 1 pm', false],
+  ['remove the place and tell Ada', false],
+])('"%s" leaves Ada out: %s', (message, isOut) => {
+  expect(leavesOut(message, 'ada.l@example.com')).toBe(isOut);
 });
 
 test('the only mail of a longer plan keeps the text that waits, whoever gets it now', () => {

@@ -2,7 +2,7 @@ import type { AnyFacts } from '#shared/ai/operations.ts';
 import { membersOf, textOf, type Unread } from '#shared/checks.ts';
 import type { ActionId } from '#shared/turns/action-definitions.ts';
 import type { TaskInputs } from '#shared/turns/plan.ts';
-import { madeUpAddress, peopleOf } from './addresses.ts';
+import { leavesOut, madeUpAddress, peopleOf } from './addresses.ts';
 import {
   alsoCalled,
   anyRecord,
@@ -228,7 +228,9 @@ function finishInvite({ question, ...details }: Written<typeof inviteForm>, fact
   );
   // Small models leave out one of two whom the request names and the plan has.
   const request = textOf(facts.request).toLowerCase();
-  const named = takesAway(request) ? [] : earlier.filter((one) => request.includes(one.toLowerCase()));
+  const named = takesAway(request)
+    ? []
+    : earlier.filter((one) => request.includes(one.toLowerCase()) && !leavesOut(request, one));
   const guests = given ? [...new Set([...given, ...named])].join(', ') : '';
   const fields = (['title', 'attendees', 'startsAt'] as const).filter(
     (name) => !textOf(name === 'attendees' ? guests : inputs[name]).trim(),
