@@ -97,7 +97,7 @@ async function fillTree(tree: string, bundles: readonly OutputFile[]): Promise<v
     cp(join(import.meta.dirname, 'orvanta'), join(tree, 'orvanta')),
     cp(process.execPath, join(tree, 'node')),
     cp(nodePackage.resolve(`node-linux-${process.arch}/LICENSE`), join(tree, 'LICENSE.node')),
-    cp(join(ROOT, 'README.md'), join(tree, 'README.md')),
+    ...['README.md', 'ARCHITECTURE.md'].map((name) => cp(join(ROOT, name), join(tree, name))),
     cp(join(ROOT, 'docs'), join(tree, 'docs'), { recursive: true }),
     writeJson(join(tree, 'resources/release-config.json'), releaseConfig),
     writeJson(join(application, 'package.json'), { name, version, type, main: START, packaged: true }),

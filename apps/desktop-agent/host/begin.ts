@@ -74,7 +74,7 @@ async function onlyInstance() {
     hostLog.info(`${name} runs already${shellOptions.headless ? '' : ' and shows its window'}.`);
     const { ORVAN_MODEL_URL: modelUrl }: EnvironmentVariables = process.env;
     if (modelUrl)
-      hostLog.info(`The language model given now counts from the next start: close ${name} first.`);
+      hostLog.info(`If you gave another language model now, it counts from the next start of ${name}.`);
   }
   process.exit();
 }

@@ -2,9 +2,9 @@
 import type { Dialogs, Off, PageScript } from '#shell/types/index.ts';
 import type { AuthorizedIpcRegistrar } from '../bridge/authorized-ipc.ts';
 import {
+  afterStaying,
   browserPageAllowsHtmlFullscreen,
   browserPageTitle,
-  goOnInStayingPage,
   letGoOfButtons,
   type Tab,
   type Tabs,
@@ -96,7 +96,7 @@ export async function confirmBrowserPageUnload(
   // The page hears of it only once it is to stay.
   letGoOfButtons(view);
   if (!view.window.state.focused) view.window.show({ focus: true }).catch(() => {});
-  const { button, isPutOff } = await dialogs
+  const { button } = await dialogs
     .message({
       window: view.window,
       signal: gone.signal,
@@ -107,9 +107,8 @@ export async function confirmBrowserPageUnload(
       buttons: ['Leave page', 'Stay'],
       defaultButton: 1,
       cancelButton: 1,
+      ...(view.state.visible && { goesOnIn: afterStaying(view) }),
     })
     .finally(off);
-  if (button === 0) return 'leave';
-  if (view.state.visible && !isPutOff) void goOnInStayingPage(view);
-  return 'stay';
+  return button === 0 ? 'leave' : 'stay';
 }

@@ -21,7 +21,7 @@ import type { TabLookup } from './tab-store.ts';
 
 export type { UnsentTextWorld } from './closing/unsent-text.in-page.ts';
 export { confirmClosing, holdsTypedText, isFilledIn } from './closing/unsent-text.ts';
-export { goOnInStayingPage, letGoOfButtons, transferBrowserFocusToShell } from './keyboard.ts';
+export { afterStaying, letGoOfButtons, transferBrowserFocusToShell } from './keyboard.ts';
 export { browserFileUrl } from './local-files.ts';
 export type { SavedWindow, WindowPlace } from './session/saved-session.ts';
 export type { SurfaceCoordinator } from './surface-coordinator.ts';

@@ -133,13 +133,12 @@ function letGoOfButton(): void {
 }
 
 /**
- * Gives a page the keyboard that isn't left after all: the person perhaps wanted to leave it from elsewhere, such as the
- * toolbar or the address box. Where the page wanted that by itself they may have been writing beside it, as in Ask, and
- * go on there.
+ * Where the person goes on if a page isn't left after all: in that page, as they perhaps wanted to leave it from elsewhere,
+ * such as the toolbar or the address box. Where the page wanted that by itself they may be writing beside it, as in Ask.
  */
-export async function goOnInStayingPage(view: PageView): Promise<void> {
-  if (!(await view.window.page.call(isInOtherText, []).catch(() => false)))
-    await view.receiveTyping().catch(() => {});
+export async function afterStaying(view: PageView): Promise<PageView | undefined> {
+  const isBeside = await view.window.page.call(isInOtherText, []).catch(() => false);
+  return isBeside ? undefined : view;
 }
 
 /** Runs in the window's page. */

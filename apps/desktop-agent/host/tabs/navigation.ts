@@ -8,7 +8,7 @@ import type { Dialogs, LoadResult, Partitions } from '#shell/types/index.ts';
 import type { DocumentEnd } from './closing/unsent-text.in-page.ts';
 import { holdsTypedText } from './closing/unsent-text.ts';
 import { historyWithout, pagesAt } from './history/past-pages.ts';
-import { goOnInStayingPage, letGoOfButtons } from './keyboard.ts';
+import { afterStaying, letGoOfButtons } from './keyboard.ts';
 import { ABORTED_LOAD } from './load/load-state.ts';
 import type { LocalFiles } from './local-files.ts';
 import type { PageList } from './page-list.ts';
@@ -307,10 +307,9 @@ export function createTabNavigation(parts: {
         buttons: [button, 'Cancel'],
         defaultButton: 1,
         cancelButton: 1,
+        ...(view.state.visible && { goesOnIn: afterStaying(view) }),
       });
-      if (answer.button === 0) return true;
-      if (view.state.visible && !answer.isPutOff) void goOnInStayingPage(view);
-      return false;
+      return answer.button === 0;
     } finally {
       asked.delete(tab);
       for (const off of offs) off();

@@ -41,6 +41,8 @@ export function createDialogs(panels: Panels): Dialogs {
       waitsForKeyboard: false,
       comesByItself: true,
       leadsAway: ({ isPutOff = false }) => isPutOff,
+      goesOnIn: (answer) =>
+        !answer || answer.button === cancelButton(options) ? options.goesOnIn : undefined,
     });
     const closed = { button: cancelButton(options), checked: checkbox?.checked ?? false };
     const { clickedAt, ...answer }: GivenAnswer = given ?? closed;

@@ -56,6 +56,8 @@ export interface MessageBoxOptions extends DialogOptions {
   /** Index answered when the box is closed without a choice. */
   readonly cancelButton?: number;
   readonly checkbox?: { readonly label: string; readonly checked?: boolean };
+  /** Where the person goes on when they press `cancelButton` or Escape, if not where they were. */
+  readonly goesOnIn?: Promise<PageView | undefined>;
   /** Lines for the person to fill in. */
   readonly fields?: readonly TextField[];
   /** Judges what stands in the fields once Enter's button is pressed. The box stays while there is a complaint. */

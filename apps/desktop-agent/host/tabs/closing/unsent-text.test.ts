@@ -1,21 +1,17 @@
 import { expect, test, vi } from 'vitest';
 
-import type { ShellWindow } from '#shell/types/index.ts';
+import type { MessageBoxOptions, ShellWindow } from '#shell/types/index.ts';
 import type { Tab } from '../tab.ts';
 import { createTabClosing } from './closing.ts';
 import { confirmClosing } from './unsent-text.ts';
 
-test('a tab that stays gets the keyboard back, unless a key has put the question off and taken it elsewhere', async () => {
-  const receiveTyping = vi.fn(async () => true);
+test('whoever keeps a tab goes on in it', async () => {
   const window = { page: { call: async () => false } };
-  const view = { state: { title: 'Letter', visible: true }, window, frames: [], receiveTyping };
-  const ask = (isPutOff: boolean) =>
-    confirmClosing([{ view } as unknown as Tab], 'tab', {
-      dialogs: { message: async () => ({ button: 1, checked: false, isPutOff }) },
-    });
-  expect([await ask(true), receiveTyping.mock.calls.length]).toEqual([false, 0]);
-  expect(await ask(false)).toBe(false);
-  await expect.poll(() => receiveTyping.mock.calls.length).toBe(1);
+  const view = { state: { title: 'Letter', visible: true }, window, frames: [] };
+  const message = vi.fn(async () => ({ button: 1, checked: false }));
+  expect(await confirmClosing([{ view } as unknown as Tab], 'tab', { dialogs: { message } })).toBe(false);
+  const [question] = message.mock.calls[0] as unknown as [MessageBoxOptions];
+  expect(await question.goesOnIn).toBe(view);
 });
 
 test.each([

@@ -2,7 +2,7 @@
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import type { Dialogs, Frame, ShellWindow } from '#shell/types/index.ts';
 import type { AuthorizedIpcRegistrar } from '../../bridge/authorized-ipc.ts';
-import { goOnInStayingPage, letGoOfButtons } from '../keyboard.ts';
+import { afterStaying, letGoOfButtons } from '../keyboard.ts';
 import { isDocumentFilledIn } from '../session/left-page.in-page.ts';
 import { browserPageTitle, type Tab } from '../tab.ts';
 import type { TabLookup } from '../tab-store.ts';
@@ -70,7 +70,7 @@ export async function confirmClosing(
   const { message, close } = QUESTIONS[closing];
   const shown = losing.find(({ view }) => view.state.visible && view.window === window);
   if (shown) letGoOfButtons(shown.view);
-  const { button, isPutOff } = await dialogs.message({
+  const { button } = await dialogs.message({
     window,
     kind: 'question',
     message,
@@ -78,10 +78,7 @@ export async function confirmClosing(
     buttons: [close, 'Keep it open'],
     defaultButton: 1,
     cancelButton: 1,
+    ...(shown && { goesOnIn: afterStaying(shown.view) }),
   });
-  if (button === 0) return true;
-  // A key has led them elsewhere already.
-  if (isPutOff) return false;
-  if (shown) void goOnInStayingPage(shown.view);
-  return false;
+  return button === 0;
 }

@@ -154,10 +154,7 @@ function SiteInformationPopover({ state, controller }: Props) {
         onFocusIn={prompt && beginHarmlessly}
       >
         {prompt && (
-          <PermissionPrompt
-            question={prompt}
-            answer={(decision) => controller.close({ decision, focusTrigger: true })}
-          />
+          <PermissionPrompt question={prompt} answer={(decision) => controller.close({ decision })} />
         )}
         {open && !prompt && state.view === 'settings' && (
           <SiteSettings state={state} controller={controller} />

@@ -1,7 +1,7 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { FramePages } from '../../internals.ts';
-import type { Appearance, Windows } from '../../types/index.ts';
+import type { Appearance, PageView, Windows } from '../../types/index.ts';
 import { createDialogs } from '../dialogs.ts';
 import { showMessageBox } from './message-box.in-page.ts';
 import { createPanels } from './panels.ts';
@@ -61,4 +61,35 @@ test('whoever is given the keyboard behind a question has it once that is answer
   });
   await createDialogs(panels).message({ message: 'Sure?', buttons: ['OK'] });
   expect(focused).toEqual(['next']);
+});
+
+test.each([
+  ['stays in', 1, 'asked about'],
+  ['leaves', 0, 'left'],
+])('whoever %s a page goes on there, or where they were', async (_what, button, place) => {
+  const focused: string[] = [];
+  const view = (name: string, isFocused: boolean) => ({
+    state: { focused: isFocused },
+    receiveTyping: async () => void focused.push(name),
+  });
+  const [left, asked] = [view('left', true), view('asked about', false)];
+  const page = {
+    window: { views: [left, asked] },
+    call: async (script: unknown) => (script === showMessageBox ? { button, checked: false } : undefined),
+    whenNobodyWrites: async () => {},
+    leadingKeys: () => [],
+    receiver: () => undefined,
+  };
+  const panels = createPanels({
+    framePages: { any: () => page } as unknown as FramePages,
+    windows: { focused: {}, all: [] } as unknown as Windows,
+    appearance: { dark: false } as Appearance,
+  });
+  await createDialogs(panels).message({
+    message: 'Leave?',
+    buttons: ['Leave', 'Stay'],
+    cancelButton: 1,
+    goesOnIn: Promise.resolve(asked as unknown as PageView),
+  });
+  await vi.waitFor(() => expect(focused).toEqual([place]));
 });

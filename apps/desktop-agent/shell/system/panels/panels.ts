@@ -23,6 +23,8 @@ export interface PanelHabits<Answer> {
   readonly waitsForKeyboard?: boolean;
   /** The person has gone on elsewhere with this answer, and takes the keyboard along. */
   readonly leadsAway?: (answer: Answer) => boolean;
+  /** Where they go on, if not in the view that had the keyboard. */
+  readonly goesOnIn?: (answer: Answer | undefined) => Promise<PageView | undefined> | undefined;
 }
 
 /** Only a page that hangs takes longer to get the keyboard back. */
@@ -63,6 +65,7 @@ export function createPanels({ framePages, windows, appearance }: PanelParts): P
       comesByItself = false,
       waitsForKeyboard = true,
       leadsAway,
+      goesOnIn,
     }: PanelHabits<Answer> = {},
   ): Promise<Answer | undefined> {
     if (signal?.aborted) return undefined;
@@ -93,8 +96,9 @@ export function createPanels({ framePages, windows, appearance }: PanelParts): P
       if (own) await own.destroy();
       else if (answer === undefined || !leadsAway?.(answer)) {
         // It may have come while the person was already on the way to another view.
-        const next = page.receiver(openedAt) ?? typedIn;
-        const hasKeyboard = next || answer === undefined ? goOnTyping(page, next) : undefined;
+        const next = page.receiver(openedAt);
+        const goOn = async () => goOnTyping(page, next ?? (await goesOnIn?.(answer)) ?? typedIn);
+        const hasKeyboard = goOn();
         returns.set(page.window, hasKeyboard);
         if (waitsForKeyboard) await hasKeyboard;
       }
