@@ -149,6 +149,7 @@ test.each<[string, JsonRecord, JsonRecord]>([
   ],
   ['send_calendar_invite', { new_time: '13:00' }, { startsAt: '13:00' }],
   ['send_calendar_invite', { date: '2027-01-04', time: '13:00' }, { startsAt: '2027-01-04T13:00' }],
+  ['send_calendar_invite', { date: '2027-01-04', startsAt: '13:00' }, { startsAt: '2027-01-04T13:00' }],
   ['send_calendar_invite', { duration: '45 minutes' }, { durationMinutes: 45 }],
   ['workspace_agent', { cwd: '.', description: 'Tidy up.' }, { cwd: '.', description: 'Tidy up.' }],
   ['create_workspace_file', { path: 'a.txt', content: 'None' }, { path: 'a.txt', content: 'None' }],
@@ -399,6 +400,7 @@ test.each([
   ['Friday is better', '2027-01-08', '2027-01-08T13:00'],
   // The rest is read from what they say.
   ['on the 12th at 2', '14:00', '14:00'],
+  ['next week at 2', '14:00', '14:00'],
   ['Friday evening', '2027-01-08', '2027-01-08'],
 ])('"%s", planned as %s, moves an invitation for the 7th at one to %s', (message, startsAt, start) => {
   const action = 'send_calendar_invite';

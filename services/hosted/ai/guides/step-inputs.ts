@@ -166,13 +166,18 @@ const READ_AS: Readonly<Record<string, (input: StepInput, today: string) => Step
     const parts = ['date', 'time'].map((name) =>
       Object.entries(others).filter(([key]) => fold(key).replace(KIND, '') === name),
     );
-    const told = parts.flatMap(([part]) => part?.[1] || []).join('T');
+    const [date, time] = parts.map(([part]) => part?.[1]);
+    const start = textOf(startsAt).trim();
+    // The start may be only what the other one lacks.
+    const isHour = /^T?\d\d?(?::\d\d|\s*[ap]m)/i.test(start);
+    const isDay = /^\d{4}-\d\d-\d\d$/.test(start);
+    const told = [isDay ? start : date, isHour ? start.replace(/^T/i, '') : time].filter(Boolean).join('T');
     return {
       // Kept beside the start, they would still tell the old one when that is changed.
       ...Object.fromEntries(parts.flat().map(([key]) => [key, undefined])),
       ...withCall(addGoogleMeet, location),
       ...(durationMinutes !== undefined && { durationMinutes: inMinutes(durationMinutes) }),
-      ...(!startsAt && told && { startsAt: told }),
+      ...((!startsAt || isHour || isDay) && told && { startsAt: told }),
     };
   },
 } satisfies Partial<Record<ActionId, (input: StepInput, today: string) => StepInput>>;

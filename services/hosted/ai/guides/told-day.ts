@@ -37,8 +37,10 @@ function lastWords({ message, request, conversationMessages }: AnyFacts): string
   return isAnswer && before ? [now, before.text] : [now];
 }
 
+const OTHER_WEEK = /(?<!\p{L})(?:weeks?|wochen?|months?|monate?n?)(?!\p{L})/iu;
+
 export const tellsDay = (text: string): boolean =>
-  [WEEKDAY, TOMORROW, TELLS_OTHERWISE].some((day) => text.search(day) >= 0);
+  [WEEKDAY, TOMORROW, TELLS_OTHERWISE, OTHER_WEEK].some((day) => text.search(day) >= 0);
 
 /** Small models count badly: "on Tuesday" becomes a Wednesday, which the person hardly sees by its date. */
 export function otherDayThanTold(day: unknown, facts: AnyFacts) {
