@@ -3,7 +3,7 @@ import { ANY_LOCK, IS, IS_MINE, NAMES, OTHER_NOUNS } from './secret-names.ts';
 import { isAside, isCode, isRemark, NOT, phraseIn } from './secret-words.ts';
 
 const NAME = `(?:${NAMES.password}|${NAMES.phrase}|${NAMES.wifi}|(?<![a-z])(?:pass(?=:)|(?:wi-?fi|wlan)(?=:| - )))`;
-const WHOSE = String.raw`(?:[ \t]+here)?(?:[ \t]+(?:(?:to|on)(?= (?:the|my|our|\p{L}+['’]s) )|for|at|of|from|f(?:ü|ue)rs?|beim?|vo[nm]|zum?|du|del?|do|da|till?|för)(?:[ \t]+(?:the|my|our|das|den|die|dem|meine?n?|user))?[ \t]+(?!user )[^\s"':=]{0,79}[^\s"':=,.;!?](?:['’]s)?(?:[ \t](?!(?:${IS}|and|und|who)[ \t])[^\s"':=,.]{1,30}(?:['’]s(?=[ \t]))?){0,4})?`;
+const WHOSE = String.raw`(?:[ \t]+here)?(?:[ \t]+(?:(?:to|on)(?= (?:the|my|our|\p{L}+['’]s) )|for|at|of|from|f(?:ü|ue)rs?|beim?|vo[nm]|zum?|du|del?|d(?=['’])|do|da|pour|till?|för)(?:[ \t]+(?:the|my|our|das|den|die|dem|meine?n?|user))?(?:[ \t]+(?:l['’])?|['’])(?!user )[^\s"':=]{0,79}[^\s"':=,.;!?](?:['’]s)?(?:[ \t](?!(?:${IS}|and|und|who)[ \t])[^\s"':=,.]{1,30}(?:['’]s(?=[ \t]))?){0,4})?`;
 const NAMED = new RegExp(
   [
     `(${NAME}(?: (?:wi-?fi|wlan)(?= ?:))?${WHOSE}(?:`,

@@ -84,6 +84,8 @@ const RANDOM_SIGNS = String.raw`(?=[\w~%+=.-]{0,60}?(?:\d[a-z]+\d|[a-z]\d+[a-z])
 
 /** Secrets that show what they are: what leads up to one, then the secret. None looks far ahead: whole pages pass here. */
 const SHAPES: readonly RegExp[] = [
+  // As mail services make them for other programs: "my gmail app password pzrt wlkd hqvm xbcn"
+  /(\b(?:app(?:lication)?[ -]?(?:specific )?(?:password|passwort|kennwort)|mot de passe d['’]appli(?:cation)?)\b[^.!?\n]{0,40}?[\s:"'„“(])(?:[a-z]{4} ){3}[a-z]{4}(?![\w-])/gi,
   /()-----BEGIN [A-Z ]{0,30}PRIVATE KEY[A-Z ]{0,10}-----(?:[^-]|-(?!----))*(?:-----END [A-Z ]{0,50}-----)?/g,
   /(\b[a-z][a-z\d+.-]{0,20}:\/\/[^\s/?#:@]{0,200}:)[^\s/?#]{1,200}(?=@)/gi,
   new RegExp(

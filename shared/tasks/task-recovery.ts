@@ -98,8 +98,8 @@ const isRecovery = record({
   continuation: either(isNothing, record({ kind: oneOf('resume_task'), command: filledText() })),
 } satisfies Record<keyof AuthorizationRecovery, Shape>);
 
-/** Encrypted, or on this machine. */
-function isSignInAddress(value: unknown): boolean {
+/** Whether a task waits for a sign-in there: it is encrypted, or on this machine. */
+export function isSignInAddress(value: unknown): boolean {
   const url = typeof value === 'string' ? parseWebUrl(value) : null;
   if (!url || hasUserInfo(url)) return false;
   return url.protocol === 'https:' || isOneOf(url.hostname, ['127.0.0.1', 'localhost', '[::1]']);

@@ -2293,7 +2293,7 @@ test.each<[string, JsonRecord, string, string]>([
   const changes = 'text' in args || 'people' in args ? 'add_note' : 'delete_note';
   const tool = Object.keys(args).length > 0 ? changes : 'getNotes';
   const transcript = [
-    { tool: 'list_notes', result: { notes }, approval: { status: 'approved' } },
+    { tool: 'v2_list_notes', result: { notes }, approval: { status: 'approved' } },
     { tool, arguments: args, result: 'ok', approval: { status: 'approved' } },
   ];
   const facts = { request, transcript, tools: [], provider: 'Jottings' };

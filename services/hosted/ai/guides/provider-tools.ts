@@ -384,7 +384,12 @@ const missingIn = (now: JsonRecord, before: JsonRecord): string[] =>
     return isRecord(value) && isRecord(now[name]) ? missingIn(now[name], value) : [];
   });
 
-const FINDS = /^(?:list|get|search|find|read|show|fetch|view)(?:[_-]|(?=[A-Z])|$)/;
+const CHANGES =
+  'add|archive|assign|book|cancel|clear|close|complete|create|delete|edit|insert|invite|make|mark|move|order|pay|post|publish|remove|rename|reply|save|send|set|share|submit|toggle|update|upload|write';
+/** Also behind a name of its app, such as "v2_list_tasks", but not "shopping_list_add". */
+const FINDS = new RegExp(
+  `^(?:(?!(?:.*[_-])?(?:${CHANGES})(?:[_-]|$))[a-z\\d]+[_-]){0,2}(?:list|get|search|find|read|show|fetch|view)(?:[_-]|(?=[A-Z])|$)`,
+);
 
 /**
  * The record that a call picks, when no call has read it. A review can only name what the app has told, and whatever

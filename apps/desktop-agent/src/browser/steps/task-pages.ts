@@ -2,6 +2,7 @@
 
 import type { Page } from 'playwright-core';
 import { codedError, errorCode } from '#shared/coded-error.ts';
+import { isSignInAddress } from '#shared/tasks/task-recovery.ts';
 import type { ActionName } from '#shared/turns/action-names.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import { parseWebUrl, plainHostname } from '#shared/web/web-url.ts';
@@ -192,6 +193,7 @@ export async function withSignInRequest(execution: TaskExecution, page: Page): P
     return { ...execution, message, retryable: false };
   }
   const loginService = plainHostname(new URL(page.url()));
+  const goesOn = isSignInAddress(page.url()) ? 'and I’ll go on from there' : 'then reply here to continue';
   const sent = execution.message?.startsWith(SENT_EARLIER) ? `${SENT_EARLIER} ` : '';
   return {
     ...execution,
@@ -199,7 +201,7 @@ export async function withSignInRequest(execution: TaskExecution, page: Page): P
     needsLogin: true,
     needsUserInput: true,
     loginService,
-    message: `${sent}Sign in to ${loginService} yourself, and I’ll go on from there.`,
+    message: `${sent}Sign in to ${loginService} yourself, ${goesOn}.`,
   };
 }
 
