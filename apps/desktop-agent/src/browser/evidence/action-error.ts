@@ -46,6 +46,13 @@ const WORDS_GONE =
 export const FIELD_IN_USE =
   'Somebody has just begun to write in a field that this would fill in, so nothing was typed there. What they write stays. Fill in what is still empty.';
 
+export const DRAWN_LIST =
+  'The page draws this list itself and doesn’t show what is chosen behind it, so nothing was changed. Click on the control that stands for it, and choose there.';
+
+/** What a step was refused for before it did anything, in words for the planner. */
+export const refusalIn = (text: string): string | undefined =>
+  [FIELD_IN_USE, DRAWN_LIST].find((refusal) => text.includes(refusal));
+
 /** The first that matches the error's message counts. */
 const SENTENCES: readonly (readonly [RegExp, string])[] = [
   [
@@ -72,7 +79,8 @@ export function browserActionError(
   const code = errorCode(error);
   const message = errorMessage(error);
   const { browserAction, canvasTargetReason } = membersOf(error);
-  if (message.includes(FIELD_IN_USE)) return FIELD_IN_USE;
+  const refusal = refusalIn(message);
+  if (refusal) return refusal;
   if (code === 'BROWSER_CLICK_NOT_DISPATCHED') {
     const { stage: reached, cover, disabled, onWords } = membersOf(browserAction);
     if (cover) return `${coveredBy(cover)} no click was sent.`;

@@ -1,7 +1,8 @@
 import type { BrowserContext, ElementHandle, Locator, Page } from 'playwright-core';
 import type { ToolArguments } from '#shared/browser/tool-arguments.ts';
 import { errorMessage } from '#shared/coded-error.ts';
-import { coverOf, FIELD_IN_USE } from '../evidence/action-error.ts';
+import { coverOf, DRAWN_LIST, FIELD_IN_USE } from '../evidence/action-error.ts';
+import { chosenBehindDrawn, followsChoice } from '../targets/drawn-list.in-page.ts';
 import { wasEnteredSince } from '../targets/field-state.in-page.ts';
 import { releaseHandles } from '../targets/handles.ts';
 import { fillBeside } from '../targets/own-place.in-page.ts';
@@ -168,8 +169,15 @@ function gatedLocator(locator: Locator, call: ToolCall | null): Locator {
       await locator.pressSequentially(text, stoppable(options));
     },
     async selectOption(values, options) {
-      owningCall().dispatched = true;
-      return locator.selectOption(values, brief(options));
+      const owner = owningCall();
+      const before = await locator.evaluate(chosenBehindDrawn, undefined, brief(options));
+      owner.dispatched = true;
+      const chosen = await locator.selectOption(values, brief(options));
+      if (before && !(await locator.evaluate(followsChoice, before, brief(options)))) {
+        owner.dispatched = false;
+        throw new Error(DRAWN_LIST);
+      }
+      return chosen;
     },
     async setChecked(checked, options) {
       owningCall().dispatched = true;

@@ -236,6 +236,25 @@ test.each([
   expect(await tab.page.evaluate('inputs')).toEqual([]);
 });
 
+test('a choice behind a list that the page draws holds only where that shows it', async () => {
+  const list = (name: string, script = '') =>
+    `<div><select aria-label="${name}" style="position:absolute;width:1px;border:0;padding:0" ${script}>
+      <option>Oslo<option>Rome</select><span>Oslo</span></div>`;
+  await using tab = await tabs.open(
+    list('From', 'onchange="nextElementSibling.textContent = value"') + list('To'),
+  );
+  const { page, session } = tab;
+  const { ref } = await tab.look();
+  const choose = (name: string) =>
+    session.call('browser_select_option', { target: ref(name), values: ['Rome'] }).catch(browserActionError);
+  await choose('From');
+  expect(await choose('To')).toContain('Click on the control that stands for it');
+  const values = await page
+    .locator('select')
+    .evaluateAll((lists) => lists.map((one) => (one as HTMLSelectElement).value));
+  expect(values).toEqual(['Rome', 'Oslo']);
+});
+
 test('a dialog waits for its answer, and nothing that the page prints is kept', async () => {
   await using tab = await tabs.open(
     `<button onclick="console.error('private'); document.title = prompt('Who?', 'Me')">Ask</button>`,

@@ -2,7 +2,7 @@ import type { Dialog, Page } from 'playwright-core';
 import type { BrowserToolName } from '#shared/browser/task.ts';
 import { type FormFieldArgument, saysYes, type ToolArguments } from '#shared/browser/tool-arguments.ts';
 import { codedError, errorMessage } from '#shared/coded-error.ts';
-import { coverOf, FIELD_IN_USE, isDisabled } from '../evidence/action-error.ts';
+import { coverOf, isDisabled, refusalIn } from '../evidence/action-error.ts';
 import { readBrowserContext } from '../safety/bounded-read.ts';
 import { clickTarget, createOwnedContext, LONGEST_BLOCKED_MS, type ToolCall } from './owned-page.ts';
 import { comeToRest, fieldType, meantOption, takesPointer } from './targets.in-page.ts';
@@ -110,8 +110,8 @@ async function openSession(page: Page, kind: SessionKind): Promise<ToolSession> 
       // A dialog ends the call without an error, even one that came before the click.
       if (name === 'browser_click' && !record.dispatched)
         throw clickNotDispatched(record.stage, args, { cover: coverOf(text), disabled: isDisabled(text) });
-      if (failed && !record.dispatched && text.includes(FIELD_IN_USE))
-        throw notDispatched(FIELD_IN_USE, 'readiness');
+      const refusal = failed && !record.dispatched && refusalIn(text);
+      if (refusal) throw notDispatched(refusal, 'readiness');
       if (failed) throw new Error(text.slice(0, LONGEST_ERROR));
       if (UNSETTLED_TOOLS.includes(name)) await readBrowserContext(() => page.evaluate(comeToRest), REST);
       return wantsFile ? `${FILE_WANTED}\n${text}` : text;
