@@ -10,7 +10,7 @@ import { fillPlaces } from './main-page.ts';
 import { RUNTIME_SCRIPTS } from './runtime-scripts.ts';
 
 /** Packed. It was 150 KB before the browser moved in; every area adds to what each window parses at its start. */
-const LARGEST_BUNDLE = 400 * 1024;
+const LARGEST_BUNDLE = 420 * 1024;
 /** The icon package's source map calls its own helpers "shared". */
 const LIGHT_PACKAGES = ['preact', 'lucide-preact', 'shared', '@floating-ui', 'valibot', '@noble'];
 

@@ -152,7 +152,7 @@ test('a page gives way to the next document only when the keyboard is gone that 
   window.page.on('focus', () => happened.push('keyboard'));
   view.on('committed', () => happened.push('document'));
 
-  const work = window.page.evaluate('for (const end = Date.now() + 500; Date.now() < end; );');
+  const work = window.page.evaluate('for (const end = Date.now() + 200; Date.now() < end; );');
   const received = window.page.receiveTyping();
   await view.evaluate('setTimeout(() => { location.href = "/next"; })');
   await Promise.all([work, received]);
