@@ -154,6 +154,8 @@ export function tellWhatIsLeft(
   let uses: readonly Use[] = [];
   /** The page sends by itself what is written there, and had sent this. */
   const sentByPage = new WeakMap<HTMLElement, string>();
+  /** Of what it has sent, by whatever press: what its site has taken. */
+  const siteHas = new WeakMap<HTMLElement, string>();
   /** Texts that were put back on screen without the page's knowledge, with what the page has there. */
   const shown = new Map<Field, string>();
   /** Fields with a text that was put back. The person has not left them yet, as far as the page knows. */
@@ -284,7 +286,7 @@ export function tellWhatIsLeft(
         // A page does that when it has sent the text.
         if (changes && !state.trim()) continue;
         const value = changes ? '' : state;
-        const sent = isChoice(field) ? undefined : sentByPage.get(field);
+        const sent = isChoice(field) ? undefined : (siteHas.get(field) ?? sentByPage.get(field));
         for (const { text } of changes ?? []) letters += text.length;
         letters += value.length;
         const markup = isEditor(field) && !changes ? markupOf(field) : undefined;
@@ -497,6 +499,10 @@ export function tellWhatIsLeft(
    */
   function pageHasSaved(body: string): void {
     for (const [field, before] of typedInto) {
+      if (!isEditor(field as Field) && !isChoice(field as Field)) {
+        const state = stateOf(field as Field);
+        if (holdsWords(body, state)) siteHas.set(field, state);
+      }
       if (!isEditor(field as Field) || !before || hasSendButton(field as Field)) continue;
       const lines = linesInEditor(field as Editor);
       const former = (linesBefore.get(field)?.lines ?? before).split('\n');
@@ -827,8 +833,15 @@ export function tellWhatIsLeft(
     isReturned = true;
   }
 
-  /** The page may show another chat, ticket or the like now. What was left waits for its own. */
-  const isForAnother = (field: Field, { title = [] }: LeftField) => !places.hasTitle(field, title);
+  /**
+   * The page may show another chat, ticket or the like now. What was left waits for its own. With just the person's own
+   * text, as the site had got it, it is the same one, whatever that is called by now.
+   */
+  function isForAnother(field: Field, { title = [], later }: LeftField): boolean {
+    if (places.hasTitle(field, title)) return false;
+    const own = later?.before?.trim();
+    return !own || stateOf(field).trim() !== own;
+  }
 
   /** For good, as an editor that has just drawn may still put its own selection back. */
   async function comesToShow(editor: Editor, text: string): Promise<boolean> {
@@ -962,7 +975,7 @@ export function tellWhatIsLeft(
         const around = isOver && left.around ? { ...left.around, alone: false } : left.around;
         const field = find({ ...left, around });
         if (!field || isForAnother(field, left)) return true;
-        if (isLate && !around && !left.title?.length) return true;
+        if (isLate && !shown.has(field) && !around && !left.title?.length) return true;
         if (left.inUse) returnTo(field);
         if ((isEditor(field) && writing) || (waits(field) && field !== keyboardIn)) return true;
         if (field instanceof HTMLSelectElement && !optionsIn(field, left.value)) return true;

@@ -317,6 +317,58 @@ test.each([
   await expect.poll(() => view.evaluate('sent.value')).toBe(NOTE);
 });
 
+test('what is added to a post that was published, or could not be saved again, comes back under its new heading', async () => {
+  const post = { title: '', text: '' };
+  let isAway = false;
+  await using site = await startTestSite({
+    '/post': (_, response) => {
+      const heading = post.title ? 'Edit 101' : 'New post';
+      response.end(`<!doctype html><title>Post</title><h1>${heading}</h1>
+        <input value="${post.title}"><textarea>${post.text}</textarea><button>Publish</button><script>
+        const [title, text] = document.querySelectorAll('input, textarea');
+        const body = () => JSON.stringify({ title: title.value, text: text.value });
+        document.querySelector('button').onclick = () => fetch('/save', { method: 'POST', body: body() });
+      </script>`);
+    },
+    '/save': async (request, response) => {
+      const body = await text(request);
+      if (!isAway) Object.assign(post, JSON.parse(body));
+      response.writeHead(isAway ? 503 : 200).end();
+    },
+  });
+  await using stage = await openTestTabs();
+  await stage.openWindow();
+  const url = `${site.origin}/post`;
+  const tab = await stage.open(url);
+  const { view } = tab;
+  const saves = () => site.requests.filter((request) => request.url === '/save').length;
+  async function write(...texts: string[]): Promise<void> {
+    for (const [place, words] of texts.entries()) {
+      await view.evaluate(`document.querySelectorAll('input, textarea')[${place}].focus()`);
+      await view.press({ key: 'End' });
+      await view.insertText(words);
+    }
+    const before = saves();
+    await view.evaluate('document.querySelector("button").focus()');
+    await view.press({ key: 'Enter' });
+    await expect.poll(saves).toBe(before + 1);
+  }
+  await view.focus();
+  await write('Bees', 'They follow the sun');
+  await expect.poll(() => post.title).toBe('Bees');
+  await expect.poll(stage.leftPages).toContain('follow the sun');
+  isAway = true;
+  await write(' and flowers', ' all day');
+  await expect.poll(stage.leftPages).toContain('the sun all day');
+
+  await crash(stage, tab);
+  await stage.tabs.reloadBrowserPage(tab);
+  await stage.loaded(url);
+  const shown = () =>
+    view.evaluate('[...document.querySelectorAll("input, textarea")].map(({ value }) => value)');
+  await expect.poll(shown).toEqual(['Bees and flowers', 'They follow the sun all day']);
+});
+
 const SENDS_TEXT = 'JSON.stringify({ html: list.innerHTML })';
 
 test.each([
