@@ -149,7 +149,8 @@ test('a page gives way to the next document only when the keyboard is gone that 
   await view.setKeyRules([{ key: 'l', control: true, take: 'before-page', leadsAway: true }]);
   await view.press({ key: 'l', control: true });
   const happened: string[] = [];
-  window.page.on('focus', () => happened.push('keyboard'));
+  // The busy page that gets it tells of that only later.
+  view.on('blur', () => happened.push('keyboard'));
   view.on('committed', () => happened.push('document'));
 
   const work = window.page.evaluate('for (const end = Date.now() + 200; Date.now() < end; );');
