@@ -1,4 +1,3 @@
-import { setTimeout as sleep } from 'node:timers/promises';
 import { pause } from '#common/schedule.ts';
 import type { ShellWindow } from '#shell/types/index.ts';
 import { loadPackagedFrontend, resolveFrontendSource } from '../bridge/frontend-origin.ts';
@@ -44,7 +43,7 @@ export async function untilOpen(
 ): Promise<void> {
   const end = performance.now() + OPENING_LIMIT_MS;
   while (!frontend.isNavigationReady(window) && !window.state.closed && performance.now() < end)
-    await sleep(LOOK_AGAIN_MS);
+    await pause(LOOK_AGAIN_MS);
 }
 
 export function createFrontend(server: FrontendServer): Frontend {

@@ -6,6 +6,17 @@ import { createDialogs } from '../dialogs.ts';
 import { showMessageBox } from './message-box.in-page.ts';
 import { createPanels } from './panels.ts';
 
+/** The questions of a window whose frame page does what the test says. */
+function dialogsOver(page: object) {
+  const quiet = { whenNobodyWrites: async () => false, leadingKeys: () => [], receiver: () => undefined };
+  const panels = createPanels({
+    framePages: { any: () => ({ ...quiet, ...page }) } as unknown as FramePages,
+    windows: { focused: {}, all: [] } as unknown as Windows,
+    appearance: { dark: false } as Appearance,
+  });
+  return createDialogs(panels);
+}
+
 test('a question that is closed is answered before its page has the keyboard again, and the next one comes after that', async () => {
   const order: string[] = [];
   const asking = {
@@ -18,16 +29,8 @@ test('a question that is closed is answered before its page has the keyboard aga
   const page = {
     window: { views: [asking] },
     call: async (script: unknown) => void (script === showMessageBox && order.push('question')),
-    whenNobodyWrites: async () => {},
-    leadingKeys: () => [],
-    receiver: () => undefined,
   };
-  const panels = createPanels({
-    framePages: { any: () => page } as unknown as FramePages,
-    windows: { focused: {}, all: [] } as unknown as Windows,
-    appearance: { dark: false } as Appearance,
-  });
-  const dialogs = createDialogs(panels);
+  const dialogs = dialogsOver(page);
   const { button } = await dialogs.message({ message: 'Sure?', buttons: ['OK', 'Cancel'] });
   order.push('answer');
   expect(button).toBe(1);
@@ -50,16 +53,9 @@ test('whoever is given the keyboard behind a question has it once that is answer
       receiver = next;
       return { button: 0, checked: false };
     },
-    whenNobodyWrites: async () => {},
-    leadingKeys: () => [],
     receiver: () => receiver,
   };
-  const panels = createPanels({
-    framePages: { any: () => page } as unknown as FramePages,
-    windows: { focused: {}, all: [] } as unknown as Windows,
-    appearance: { dark: false } as Appearance,
-  });
-  await createDialogs(panels).message({ message: 'Sure?', buttons: ['OK'] });
+  await dialogsOver(page).message({ message: 'Sure?', buttons: ['OK'] });
   expect(focused).toEqual(['next']);
 });
 
@@ -76,16 +72,8 @@ test.each([
   const page = {
     window: { views: [left, asked] },
     call: async (script: unknown) => (script === showMessageBox ? { button, checked: false } : undefined),
-    whenNobodyWrites: async () => {},
-    leadingKeys: () => [],
-    receiver: () => undefined,
   };
-  const panels = createPanels({
-    framePages: { any: () => page } as unknown as FramePages,
-    windows: { focused: {}, all: [] } as unknown as Windows,
-    appearance: { dark: false } as Appearance,
-  });
-  await createDialogs(panels).message({
+  await dialogsOver(page).message({
     message: 'Leave?',
     buttons: ['Leave', 'Stay'],
     cancelButton: 1,
