@@ -1,14 +1,23 @@
 // Passwords that are plain words. Only right behind what calls them a password can they be told from any other word.
 import { ANY_LOCK, IS, IS_MINE, NAMES, OTHER_NOUNS } from './secret-names.ts';
-import { isAside, isCode, isRemark, NOT, phraseIn } from './secret-words.ts';
+import { isAside, isCode, isRemark, NOT, phraseIn, VERB_BEHIND } from './secret-words.ts';
 
 const NAME = `(?:${NAMES.password}|${NAMES.phrase}|${NAMES.wifi}|(?<![a-z])(?:pass(?=:)|(?:wi-?fi|wlan)(?=:| - )))`;
-const WHOSE = String.raw`(?:[ \t]+here)?(?:[ \t]+(?:(?:to|on)(?= (?:the|my|our|\p{L}+['’]s) )|for|at|of|from|f(?:ü|ue)rs?|beim?|vo[nm]|zum?|du|del?|d(?=['’])|do|da|pour|till?|för)(?:[ \t]+(?:the|my|our|das|den|die|dem|meine?n?|user))?(?:[ \t]+(?:l['’])?|['’])(?!user )[^\s"':=]{0,79}[^\s"':=,.;!?](?:['’]s)?(?:[ \t](?!(?:${IS}|and|und|who)[ \t])[^\s"':=,.]{1,30}(?:['’]s(?=[ \t]))?){0,4})?`;
+/** With one of these the sentence goes on to what the password is. */
+const VERB = `${IS}|has|had|needs?|used|ought|should|will|would|could|may|might|must|soll(?:te)?|muss|wird`;
+/** "Will be", "is probably going to be", "has to be" */
+const BE = String.raw`(?:(?:${VERB})[ \t]+)?(?:(?:going|gonna|supposed|meant|probably|now|to)[ \t]+){0,3}be`;
+/** "Soll ab morgen … sein", "bitte auf … setzen", "wird …" */
+const IN_GERMAN = String.raw`(?:wird(?=[ \t]+[^\s.,;!?]+(?:[.,;!\n]|$))|(?:(?:soll(?:te)?|muss|wird)(?:[ \t]+(?:ab [^\s.,;!?]+|jetzt|künftig|eigentlich))?|(?:[^\s.,:;!?]+[ \t]+){0,3}?auf)(?=[ \t]+(?:["„“][^"“”\n]{1,60}["“”]|[^\s.,;!?]+)[ \t]+(?:${VERB_BEHIND})(?!\p{L})))`;
+/** What a password must be like, or what must be done with it: "has to be rotated", "muss eindeutig sein" */
+const IS_DEMAND =
+  /be\s+(?:\p{Ll}+(?:ed|[ai]ble|eric|ful|osen)|six|eight|ten|twelve)$|(?:would be|wird)\s+\p{Ll}+$|(?:soll|muss|wird).*\s\p{Ll}+(?:t|en|ex|ig|isch|lich|bar|fach)$/u;
+const WHOSE = String.raw`(?:[ \t]+(?:here|itself|selbst))?(?:[ \t]+(?:(?:to|on)(?= (?:the|my|our|\p{L}+['’]s) )|for|at|of|from|f(?:ü|ue)rs?|beim?|vo[nm]|zum?|du|del?|d(?=['’])|do|da|pour|till?|för)(?:[ \t]+(?:the|my|our|das|den|die|dem|meine?n?|user))?(?:[ \t]+(?:l['’])?|['’])(?!user )[^\s"':=]{0,79}[^\s"':=,.;!?](?:['’]s)?(?:[ \t](?!(?:${VERB}|and|und|who)[ \t])[^\s"':=,.]{1,30}(?:['’]s(?=[ \t]))?){0,4})?`;
 const NAMED = new RegExp(
   [
     `(${NAME}(?: (?:wi-?fi|wlan)(?= ?:))?${WHOSE}(?:`,
     String.raw`(?<sign>\\?["'\x60*]{0,3}(?: \[[^\]\n]{1,40}\])*[ \t]?(?:[:=：]|-(?= ))\*{0,3}\s{0,8})`,
-    String.raw`|(?<says>(?:[ \t]+(?:(?:(?:has|had|is|was)[ \t]+)?(?:been[ \t]+)?(?:changed|set) to|${IS}|(?:(?:should|will|must|to)[ \t]+)?be(?: changed to)?)|['’]s|(?<=question|frage) (?:with|mit)|[.,;?] (?:it(?: is| was|['’]s)|es (?:ist|war|lautet)))(?:[ \t]*:|[ \t]+(?:now|still|jetzt|noch|früher|previously))?[ \t]+)`,
+    String.raw`|(?<says>(?:[ \t]+(?:(?:(?:has|had|is|was)[ \t]+)?(?:been[ \t]+)?(?:changed|set) to|${BE}(?: changed to)?|${IN_GERMAN}|${IS})|['’]s(?:[ \t]+${BE})?|(?<=question|frage) (?:with|mit)|[.,;?] (?:it(?: is| was|['’]s)|es (?:ist|war|lautet)))(?:[ \t]*:|[ \t]+(?:now|still|jetzt|noch|früher|previously))?[ \t]+)`,
     String.raw`|[ \t]+))(?=\S)`,
   ].join(''),
   'giu',
@@ -17,7 +26,7 @@ const NAMED = new RegExp(
 const SIGNS_IN =
   /(?:(?<!\p{L})(?:with|using|use|mit)(?: the| my| dem| meinem)?|(?<!\p{L})(?:as|user|username|login|als|benutzer(?:name)?|wi-?fi|wlan|ssid):? (?:is |ist )?(?!the )[^\s,]{1,40},?(?: (?:and|und|with|mit))?(?: the| my| dem)?|[@\d][^\s,]*,? (?:and|und)(?: the| my| dem| meinem)?) $/iu;
 const ENDS = new RegExp(
-  String.raw`^(?:[.,;!)]|\s*$|[ \t]*\n|\s+(?:[(–—-]|(?:with|mit) |(?:from|ab|until|till|bis|as of|starting) (?:now|next|today|tomorrow|\d|heute|morgen|jetzt|\p{L}+(?:day|tag)|mittwoch)(?!\p{L}))|\s+(?:and|und|can|could|so|then|at|on|to|for|an|ein|bei|auf|für|please|bitte|now|today|tonight|tomorrow|yesterday|jetzt|heute|morgen|gestern|thanks|danke|${NOT})(?!\p{L}))`,
+  String.raw`^(?:[.,;!)]|\s*$|[ \t]*\n|\s+(?:[(–—-]|(?:with|mit) |(?:from|ab|until|till|bis|as of|starting) (?:now|next|today|tomorrow|\d|heute|morgen|jetzt|\p{L}+(?:day|tag)|mittwoch)(?!\p{L}))|\s+(?:${VERB_BEHIND}|and|und|can|could|so|then|at|on|to|for|an|ein|bei|auf|für|please|bitte|now|today|tonight|tomorrow|yesterday|jetzt|heute|morgen|gestern|thanks|danke|${NOT})(?!\p{L}))`,
   'iu',
 );
 /** "Passwort: Tipps für Eltern" */
@@ -65,7 +74,7 @@ const FOLLOWS = new RegExp(
     OTHER_NOUNS,
     NOT,
     'wi-?fi|wlan|netflix|google|gmail|amazon|apple|icloud|facebook|instagram|spotify|paypal|microsoft|outlook|disney|steam|about|across|after|against|along|among|around|before|between|during|into|onto|over|per|since|through|throughout|till|until|via|within|without',
-    'all|also|although|and|any|anymore|anyway|are|be|been|both|but|can|cannot|could|did|does|doesn|don|each|either|else|every|everywhere|except|had|has|have|his|her|him|its|isn|may|might|must|need|neither|nor|once|or|our|ours|shall|should|since|some|than|that|their|them|these|they|this|those|though|today|together|tomorrow|tonight|twice|unless|was|wasn|were|whenever|whether|which|while|who|whose|why|will|won|would|yesterday|yet|you|she|soon|later|right|less|underneath|nobody|somebody|someone|everybody|everyone|people|\\p{L}{2,}(?:al|ar|ck|ed|fe|ne|ng|nt|re|se|te|us)ly|\\p{L}{5,}ing|besides|big|small|myself|yourself|thanks',
+    'all|also|although|and|any|anymore|anyway|are|be|been|both|but|can|cannot|could|did|does|doesn|don|each|either|else|every|everywhere|except|had|has|have|his|her|him|its|isn|may|might|must|need|ought|neither|nor|once|or|our|ours|shall|should|since|some|than|that|their|them|these|they|this|those|though|today|together|tomorrow|tonight|twice|unless|was|wasn|were|whenever|whether|which|while|who|whose|why|will|won|would|yesterday|yet|you|she|soon|later|right|less|underneath|nobody|somebody|someone|everybody|everyone|people|\\p{L}{2,}(?:al|ar|ck|ed|fe|ne|ng|nt|re|se|te|us)ly|\\p{L}{5,}ing|besides|big|small|myself|yourself|thanks',
     'appears?|asks?|remember|sorry|okay|save|close|submit|coming|becomes?|belongs?|came|comes?|consists?|contains?|ends?|exists?|expires?|fails?|failed|fits?|gets?|gives?|goes|got|expire|hangs|lies|sits|sticks|stands|hides|grants?|happens?|keeps?|leaks?|lets?|looks?|made|makes?|matches|match|matters?|means?|meets?|needs|opens?|protects?|reads?|remains?|runs?|says?|seems?|shows?|starts?|stays?|stopp?(?:s|ed)?|takes?|unlocks?|wants?|went|works?|worked|writes?|changes|\\p{L}{3,}ed|allows?|applies|begins?|includes?|requires?|lasts?|differs?|resets|got|let|were|find|found|help',
     'access|account|alerts?|apps?|archives?|area|arguments?|attacks?|attempts?|audits?|auth|backups?|basics|book|booklet|boxes|breach(?:es)?|buttons?|cards?|category|characters?|checker|choices?|codes?|columns?|combinations?|combo|complexity|crack(?:ers?|ing)|creation|creator|data|databases?|dialog|dialogue|documents?|emails?|encryption|entr(?:y|ies)|entropy|errors?|examples?|exports?|extensions?|fatigue|features?|fields|files?|folders?|formats?|forms|functions?|guessing|guide(?:lines?|s)?|habits?|handling|hash(?:es|ing)?|hygiene|icons?|imports?|input|inputs|keeper|keychain|leak(?:age)?|letters?|links?|locker|log|logins?|logs|mails?|management|menu|messages?|meter|notebook|notes?|notifications?|number|options|part|parameters?|parts|phrases?|portal|practices?|procedure|process|prompting|quality|questions?|quiz|reminders?|renewal|requests?|retrieval|reuse|rotation|safety|salt(?:ing)?|saver|sections?|server|service|settings?|setup|sharing|sheet|situation|software|spraying|spreadsheet|standards?|storage|store|strings?|stuff|suggestions?|support|sync|syncing|system|tabs?|tables?|tests?|tester|theft|things?|thingy|mismatch|sign|sticker|passkeys?|fingerprint|myths?|lock|tools?|topic|training|types?|updates?|usage|values?|variables?|vaults|warnings?|window|wizard|words?|workflow|saving|poster|\\p{L}+tions?',
     'aber|als|am|an|auch|aus|bei|beim|bleibt|braucht|damit|danach|dann|dass|dem|denn|des|doch|du|durch|eines?|einer|er|es|f(?:ü|ue)rs?|fehlt|funktioniert|geht|gehört|gilt|hat|hatte|ich|ihm|ihn|ihr|immer|kann|klappt|könnte|lautet|läuft|mehr|mein|meine[mnrs]?|mit|muss|müsste|nach|nie|nur|ohne|passt|per|schon|seit|sein|sie|sind|soll|sollte|stand|steht|stimmt|um|und|unserer?|vo[mn]|vor|war|wäre|weil|wenn|wer|werden|wie|wieder|wir|wird|wurde|zum|zur|darf|gegen|heute|morgen|gestern|danke|hei(?:ß|ss)t|besteht|kommt|steckt|liegt|hängt|klebt|sicherheit|länge|regeln?|tipps|ideen|habe|haben',
@@ -194,6 +203,7 @@ function plainSecret(
   if (sign?.includes('\n')) return '';
   const isTold = sign !== undefined || says !== undefined || SIGNS_IN.test(before);
   if (!isTold) return '';
+  if (says !== undefined && IS_DEMAND.test(says + /^\p{L}*/u.exec(text)?.[0])) return '';
   const phrase = (isPhrase && PHRASE.exec(text)?.[0]) || phraseIn(text);
   if (phrase) return IN_TITLE.test(text) ? '' : phrase;
   const [word = ''] =

@@ -8,14 +8,14 @@ const REMARK = whole(
   'attached|emailed|mailed|written|given|taped|unchanged|removed|deleted|cleared|masked|displayed|verified|confirmed|restored|recovered|declined|deactivated',
   'temporary|confidential|mandatory|unavailable|unreadable|guessable|ready|active|easily|terrible|annoying|confusing',
   'only|already|really|probably|usually|actually|currently|recently|definitely|apparently|automatically|regularly|immediately|exactly|nothing',
-  'protection|authentication|verification|confirmation|information|description|section|option|sensitive|available|visible|possible|impossible|useless',
+  'protection|authentication|verification|confirmation|information|description|section|option|sensitive|available|visible|possible|impossible|useless|somewhere|tricky',
   'abgelaufen|vergessen|geändert|gespeichert|gesetzt|gesperrt|gestohlen|geknackt|gehackt|geschützt|verschlüsselt|verloren|bekannt|benötigt|eingegeben',
   'zurücksetzen|zurückgesetzt|eingeben|speichern|verwenden|erstellen|erneuern|vergeben|verwalten|erforderlich|nötig|möglich|eigentlich|leider|wirklich',
   'veraltet|unbekannt|gelöscht|notiert|hinterlegt|aufgeschrieben|verschwunden|temporär|unten|irgendwo|anders|kompliziert',
   'a|an|the|not|no|now|in|on|at|for|too|very|still|also|what|that|my|your|wrong|correct|valid|invalid|incorrect',
   'weak|strong|secure|safe|empty|lost|stolen|set|sent|shown|hidden|long|short|optional|enter|type|choose|see|siehe|again|here',
   'name|hold|press|open|click|tap|select|never|always|kept|gone|known|there|just|mine|yours|one|so|it|like|from|with|by|to|of|as|if|when|because|more|than',
-  'minimum|maximum|forgot|show|something|anything|else|stronger|longer|better|random|generator|vault|autofill|rules?',
+  'minimum|maximum|forgot|show|something|anything|else|stronger|longer|shorter|better|random|generator|vault|autofill|rules?',
   'please|only|instead|manager|field|box|reset|policy|page|form|hint|change|login|first|then|below|above|e-?mail',
   'case-?sensitive|old|new|fine|ok|okay|good|bad|public|private|different|same|simple|blank|unknown|unique|next|back|up|out|off',
   'hard|easy|safer|important|free|slow|fast|cheaper|upstairs|downstairs|down|under|behind|inside|where|how',
@@ -101,9 +101,13 @@ export const looksMade = (word: string): boolean =>
 /** "Doesn't", also as people in a hurry write it. */
 export const NOT = "(?:do|does|did|is|was|are|were|wo|ca|has|have|had|could|would|should)n['’]?t";
 
+/** In German the verb may stand behind the password: "soll … sein", "auf … setzen" */
+export const VERB_BEHIND = 'sein|hei(?:ß|ss)en|lauten|setzen|gesetzt|umstellen|umgestellt';
+
 /** Ends a password of several words: the sentence goes on, or another begins. */
 const GOES_ON = [
   NOT,
+  VERB_BEHIND,
   'the|a|an|and|or|but|so|if|as|at|by|in|inside|into|on|onto|of|off|to|too|for|from|with|without|then|than|that|this|when|while|because|since|until',
   'i|me|my|we|our|you|your|it|its|he|she|they|them|is|are|was|were|be|been|has|have|had|do|does|did|not|no|now|can|could|will|would|should|must',
   'please|thanks|thank|again|anymore|log|sign|open|use|enter|type|go|order|buy|book|pay|find|get|show|tell|check|search|send|save|fill|change|reset|set|try',
