@@ -35,13 +35,14 @@ test('every example of every guide is a reply that would be accepted as it stand
   for (const operation of Object.keys(AI_OPERATION_FIELDS) as AIOperation[]) {
     for (const facts of [
       everything,
+      { ...everything, mcpConnections: [{ label: 'Basket' }] },
       {
         ...everything,
         pendingTask: { waitingId: '2', alsoWaiting: [{ waitingId: '1' }] },
         message: 'Thanks!',
       },
       { message: 'Do it', kind: 'review', activePageContext: true, listings },
-    ]) {
+    ] as JsonRecord[]) {
       const guide = guideFor({ operation, facts, signal });
       if (!guide) continue;
       for (const { reply } of guide.examples) {
@@ -1317,6 +1318,13 @@ test.each([
   expect(told).toContain(fault);
   const { result } = plannerFor(facts).finish(membersOf(insisted), facts);
   expect(result).toMatchObject({ data: { inline_answer: expect.stringMatching(/\n\n\*In fact nothing/) } });
+});
+
+test('what the person asks an app besides a change is answered before they decide about that', () => {
+  const facts = { ...everything, mcpConnections: [{ label: 'Basket' }] };
+  const both = plannerFor(facts).examples.find(({ given }) => /\? And add/.test(given));
+  const steps = [{ approvalRequired: false }, { approvalRequired: true, dependsOn: [] }];
+  expect(plan(both?.reply ?? {}, facts)).toMatchObject({ task_plan: { steps } });
 });
 
 test('of apps that share a name one is chosen or asked for', () => {

@@ -154,6 +154,7 @@ export function planningGuide(question: OperationQuestion): OperationGuide<'plan
     examples: [
       LONG_ANSWER,
       ...EXAMPLES.filter(isPossible),
+      ...(listOf(facts.mcpConnections).length > 0 ? IN_APPS.filter(isPossible) : []),
       ...(isOneOfSeveral(facts) ? OF_SEVERAL.filter(isPossible) : []),
     ],
     show: ({ actionCatalog: _, threadId: _thread, savedApps, ...shown }) => ({
@@ -203,7 +204,7 @@ function purpose(actions: readonly GuidedAction[], facts: Facts): string {
     PRODUCT,
     listOf(facts.mcpConnections).length > 0 &&
       actions.includes(BROWSE) &&
-      `mcpConnections are apps that the person has connected, aliases their other names. For what their tools can do, plan one ${BROWSE} step with the app's label as service and without url_or_query. It makes as many calls as it needs. Their tools may not all be listed: when the person names an app, leave it to that step to find out whether it can.`,
+      `mcpConnections are apps that the person has connected, aliases their other names. For what their tools can do, plan one ${BROWSE} step with the app's label as service and without url_or_query. It makes as many calls as it needs. Only what the person wants to know besides a change is a step of its own, before it: they read the answer before they approve. Their tools may not all be listed: when the person names an app, leave it to that step to find out whether it can.`,
     ...namesakesAmong(facts).map(
       (name) =>
         `Several of mcpConnections are called ${name}. Unless the person has said which of them is meant, ask it in question.`,
@@ -404,6 +405,23 @@ const EXAMPLES: readonly Example<Plan>[] = [
     },
   },
   { given: '"Water my plants."', reply: { cannot: 'I can’t water plants: I only work on this computer.' } },
+];
+
+const IN_APPS: readonly Example<Plan>[] = [
+  {
+    given: '"What is on my list in Basket? And add eggs."',
+    reply: {
+      steps: [
+        {
+          action: BROWSE,
+          input: { description: 'Tell what is on the list.' },
+          service: 'Basket',
+          changes: false,
+        },
+        { action: BROWSE, input: { description: 'Add eggs to the list.' }, service: 'Basket', changes: true },
+      ],
+    },
+  },
 ];
 
 const OF_SEVERAL: readonly Example<Plan>[] = [
