@@ -206,7 +206,10 @@ test.skipIf(!hasTestDesktop || !hasPrograms('xmessage'))(
     await expect.poll(() => [left.state.focused, next.state.focused]).toEqual([false, true]);
     const cameBack = vi.fn();
     left.on('focus', cameBack);
+    // A busy page tells late that it has been given the keyboard.
+    const busy = left.page.evaluate('for (const end = Date.now() + 2000; Date.now() < end; );');
     await page.getByRole('textbox').press('!');
+    await busy;
     await sleep(1000);
     expect(cameBack).not.toHaveBeenCalled();
 

@@ -117,12 +117,15 @@ export function createPageSessions(views: OwnViews, windows: Pick<Windows, 'all'
   }
 
   /** Gives a view the keyboard while the person is elsewhere. `give` tells whether they have come back meanwhile. */
-  async function giveUnnoticed({ own }: LiveView, give: () => Promise<boolean>): Promise<boolean> {
+  async function giveUnnoticed(live: LiveView, give: () => Promise<boolean>): Promise<boolean> {
+    const { own, state } = live;
     let isBack = false;
     await own.whileLeft(async () => {
       isBack = await give();
+      if (isBack) return;
+      live.tellsLate = !state.current.focused;
       // Its page takes itself for the one that the person types in.
-      if (!isBack) for (const live of views.live) if (live.own === own) changeFocus(live, false);
+      for (const other of views.live) if (other.own === own) changeFocus(other, false);
     });
     return isBack;
   }

@@ -146,7 +146,9 @@ export function createViews({ engine, hub, folder, ownWindow, windows }: ViewsPa
     const { keyboardIn = frame } = live;
     if (change === 'focus') {
       if (frame.parent) live.writtenIn = frame;
-      gotKeyboard(live, frame);
+      const { tellsLate } = live;
+      live.tellsLate = false;
+      if (!tellsLate || !personIsElsewhere(live)) gotKeyboard(live, frame);
     }
     // Of documents in different processes one may tell first that it has it, and only then the other that it lost it.
     else if (keyboardIn === frame || keyboardIn.detached) {
