@@ -17,7 +17,7 @@ import {
   providerPendingTask,
 } from './records.ts';
 import { executeProviderSequence } from './sequence/run-sequence.ts';
-import { afterApprovedWrite, hasWritten, providerToolCallLimit } from './sequence/segment.ts';
+import { hasWritten, providerToolCallLimit, withApprovedWrites } from './sequence/segment.ts';
 import type { ProviderTaskTools } from './task-tools.ts';
 import { forbiddenInWords, idsGiven, keptResult } from './tools/results.ts';
 import { isResolvedSource, providerSourceIsCurrent } from './tools/source-bindings.ts';
@@ -153,8 +153,9 @@ function whyNotDone(error: unknown): readonly [why: string, advice: string] | nu
 /** When an earlier write of the sequence has run, starting over would make it twice. */
 function notCarriedOut(plan: ProviderPlan, execution: TaskExecution): TaskExecution {
   const { connection, sequence, request: message } = plan;
-  if (!sequence || !hasWritten(sequence)) return execution;
-  if (!needsInput(execution)) return afterApprovedWrite(execution, sequence);
+  if (!sequence || !hasWritten(sequence) || execution.outcomeUnknown) return execution;
+  // The task that waited for the approval knows of it, and may go on.
+  if (!needsInput(execution)) return { ...execution, message: withApprovedWrites(execution, sequence) };
   const { transcript, toolCallCount } = sequence;
   const app = providerDisplayLabel(connection);
   const providerSequence = { app, transcript, toolCallCount, lastResult: null, plannerFeedback: null };

@@ -556,19 +556,22 @@ describe('writes', () => {
     });
   });
 
-  test('when the second write is refused or needs a sign-in, the first is not forgotten', async () => {
+  test('when the second write is refused or needs a sign-in, the task goes on behind the first', async () => {
     const tasks = await openTestTasks({ tools: { ...NOTES, pin_note: { run: NOTES.get_note.run } } });
     tasks.plan(call('add_note', { text: 'Milk' }), call('pin_note'));
     const second = await tasks.approve(await tasks.execute('state_change'));
-    expect((await tasks.approve(second)).message).toMatch(/No such note.*already ran \(“Add note”: Milk\)/s);
+    const refused = await tasks.approve(second);
+    expect(refused.message).toMatch(/No such note.*already ran \(“Add note”: Milk\)\.$/s);
+    expect(refused).not.toHaveProperty('outcomeUnknown');
 
     tasks.server.interfere('tools/call', (response) => response.writeHead(401).end());
-    const { needsLogin, pendingTask } = await tasks.approve(second);
-    expect(needsLogin).toBe(true);
-    tasks.plan(call('add_note', { text: 'Milk' }), call('pin_note'));
-    expect((await tasks.execute('state_change', pendingTask ?? {})).providerPlan?.tool).toMatchObject({
-      name: 'pin_note',
-    });
+    const signedOut = await tasks.approve(second);
+    expect(signedOut.needsLogin).toBe(true);
+    for (const { pendingTask } of [second, signedOut]) {
+      tasks.plan(call('add_note', { text: 'Milk' }), call('pin_note'));
+      const next = await tasks.execute('state_change', pendingTask ?? {});
+      expect(next.providerPlan?.tool.name).toBe('pin_note');
+    }
   });
 
   test.for([

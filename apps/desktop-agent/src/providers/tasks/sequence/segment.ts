@@ -294,19 +294,21 @@ export async function fail(
   return { ...failure, routeUnavailable };
 }
 
-/**
- * The failure of a task after an approved write, with a warning that something may have changed all the same, and what
- * ran, unless it has one.
- */
-export function afterApprovedWrite(
-  failure: TaskExecution,
-  { transcript }: { readonly transcript: Transcript },
-): TaskExecution {
+/** The failure of a task after an approved write, with a warning that something may have changed, unless it has one. */
+function afterApprovedWrite(failure: TaskExecution, segment: Segment): TaskExecution {
   if (failure.outcomeUnknown) return failure;
-  const told = textOf(failure.message).replace(' Nothing was changed.', '');
+  const message = `${withApprovedWrites(failure, segment)} Check the connected account before retrying.`;
+  return { ...failure, message, outcomeUnknown: true };
+}
+
+/** What is said of a failure, and what ran before it. */
+export function withApprovedWrites(
+  { message }: TaskExecution,
+  { transcript }: { readonly transcript: Transcript },
+): string {
+  const told = textOf(message).replace(' Nothing was changed.', '');
   const ran = new Set(transcript.flatMap((call) => (call.approval ? named(call) : [])));
-  const warning = `An approved action already ran (${[...ran].join(', ')}). Check the connected account before retrying.`;
-  return { ...failure, message: `${told}\n\n${warning}`, outcomeUnknown: true };
+  return `${told}\n\nAn approved action already ran (${[...ran].join(', ')}).`;
 }
 
 /** "Create task" alone would not tell which of two was created. */
