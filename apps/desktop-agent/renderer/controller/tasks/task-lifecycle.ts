@@ -1,5 +1,6 @@
 import type { TaskLifecycleOperations } from '../../contracts/tasks/operations.ts';
 import type { PageParts } from '../page-parts.ts';
+import { settleEndedTask } from './conversation/decided-proposals.ts';
 import { createPageInteractions } from './page-interactions.ts';
 import type { TaskPresentation } from './task-presentation.ts';
 
@@ -10,7 +11,10 @@ export function createTaskLifecycle(
   return Object.freeze({
     ...createPageInteractions(page),
     captureTaskOutput: (taskId?: string | null) => page.outputs.capture(taskId),
-    drainQueuedFollowUps: (taskId?: string | null) => page.followUps.drain(taskId),
+    drainQueuedFollowUps(taskId?: string | null) {
+      if (taskId) settleEndedTask(page, taskId);
+      return page.followUps.drain(taskId);
+    },
     setCurrentTaskPresentation: presentation.setCurrentTaskPresentation,
     taskPresentationContract: presentation.taskPresentationContract,
     currentTaskPresentationContract: presentation.currentTaskPresentationContract,

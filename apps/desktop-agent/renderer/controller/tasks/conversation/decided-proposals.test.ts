@@ -1,8 +1,8 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import type { ProposalChange } from '#shared/turns/proposal.ts';
-import type { ProposalsFeature } from '../../../contracts/tasks/answers/proposals.ts';
+import type { HeardProposal, ProposalsFeature } from '../../../contracts/tasks/answers/proposals.ts';
 import type { PageParts } from '../../page-parts.ts';
-import { followProposals } from './decided-proposals.ts';
+import { followProposals, settleEndedTask } from './decided-proposals.ts';
 
 afterEach(() => void vi.unstubAllGlobals());
 
@@ -17,8 +17,14 @@ function openPage() {
   const running = new Set<string>();
   const workspaceTurns = new Map<string, unknown>();
   const shownState = vi.fn();
+  const commitResult = vi.fn();
+  const mine: { snapshot?: object } = {};
+  const heard = new Map<string, ProposalChange>();
   const proposals: Partial<ProposalsFeature> = {
-    hear({ threadId, approvalToken, state }) {
+    get: (approvalToken) => heard.get(approvalToken) as HeardProposal | undefined,
+    hear(change) {
+      const { threadId, approvalToken, state } = change;
+      heard.set(approvalToken, change);
       void (state === 'waits' ? waiting.add(threadId) : waiting.delete(threadId));
       void (state === 'runs' ? running.add(approvalToken) : running.delete(approvalToken));
     },
@@ -58,9 +64,9 @@ function openPage() {
     },
   });
   const none = { threadId: '', task: null };
-  followProposals({
+  const parts = {
     stores: {
-      tabs: { get: (taskId: string) => (taskId === 'mine' ? {} : undefined) },
+      tabs: { get: (taskId: string) => (taskId === 'mine' ? mine : undefined) },
       task: { snapshot: () => ({ currentTaskId: 'mine' }), resources: { workspaceTurns } },
       scopes: { start: (taskId: string) => ({ taskId }), finish: () => true },
       workspace: { snapshot: () => ({ selectedTabDocumentKind: 'web' }) },
@@ -77,13 +83,17 @@ function openPage() {
       placeOfReader: () => null,
     },
     conversationChanges: { catchUp: () => caughtUp.promise, expectOutcome: () => () => {} },
-    outputs: { capture: () => ({ isAlive: () => true, isProjected: () => true, append }) },
+    outputs: { capture: () => ({ isAlive: () => true, isProjected: () => true, append }), commitResult },
     taskView: { setTaskState: shownState },
     turns: { syncWorkspaceGenerationControl: () => {} },
     followUps: { drain, waiting: () => ['Do not send it'] },
-  } as unknown as PageParts);
+  } as unknown as PageParts;
+  followProposals(parts);
   const change = { approvalToken: 'token', turnId: '', state: 'waits', note: null } as const;
   return {
+    parts,
+    mine,
+    commitResult,
     notifyTask,
     draw,
     drain,
@@ -101,7 +111,14 @@ function openPage() {
     workspaceTurns,
     shownState,
     tell: (approvalToken: string, state: ProposalChange['state'], threadId = 'mine') =>
-      joined.hear({ ...change, approvalToken, threadId, privateSession: false, state }),
+      joined.hear({
+        ...change,
+        approvalToken,
+        threadId,
+        privateSession: false,
+        state,
+        ...(state === 'expired' && { note: 'The page is gone.' }),
+      }),
     end: () => joined.hear({ ...change, threadId: 'mine', privateSession: false, state: 'done' }),
     catchUp: caughtUp.resolve,
     ask: (threadId: string, privateSession = false) => joined.hear({ ...change, threadId, privateSession }),
@@ -173,4 +190,18 @@ test('a task is at work here, too, while what another window has approved runs',
   tell('third', 'done');
   tell('fourth', 'done', 'other');
   expect([...workspaceTurns]).toEqual([['mine', 'own']]);
+});
+
+test('a task whose step expired while its turn was still ending offers to try again once that has ended', () => {
+  const { parts, mine, workspaceTurns, commitResult, tell } = openPage();
+  const execution = { action: 'browser_task', permission: { approvalToken: 'token' } };
+  mine.snapshot = { result: { execution } };
+  workspaceTurns.set('mine', 'ending');
+  tell('token', 'expired');
+  expect(commitResult).not.toHaveBeenCalled();
+  workspaceTurns.clear();
+  settleEndedTask(parts, 'mine');
+  expect(commitResult.mock.calls).toMatchObject([
+    [{}, { status: 'blocked', execution: { retryable: true } }],
+  ]);
 });

@@ -135,6 +135,13 @@ export function settleTask(page: PageParts, change: ProposalChange): boolean {
   return true;
 }
 
+/** Settles a task whose step was decided while the turn that asked for it was still ending. */
+export function settleEndedTask(page: PageParts, taskId: string): void {
+  const { result } = page.stores.tabs.get(taskId)?.snapshot ?? {};
+  const standing = feature('proposals').get(waitingToken(result));
+  if (standing) settleTask(page, standing);
+}
+
 /** Of a step that the task no longer ends with the person reads, too, what was left out with it. One window says it. */
 function tellRefusal(page: PageParts, { state, note, approvalToken, threadId }: ProposalChange): void {
   if (state !== 'refused' || !note || !feature('proposals').isRefusedHere(approvalToken)) return;
