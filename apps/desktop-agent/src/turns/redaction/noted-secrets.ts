@@ -1,7 +1,7 @@
 import { secretsFollowing } from '#shared/secrets/following-secrets.ts';
 import { createSecretMask, isFewDigits, isUnlikeOthers } from '#shared/secrets/hide-secrets.ts';
 import { NAMES, OTHER_NOUNS, SECRET_CODE, SECRET_NAMES } from '#shared/secrets/secret-names.ts';
-import { isAside, isProduct } from '#shared/secrets/secret-words.ts';
+import { isAside, isProduct, isRemark } from '#shared/secrets/secret-words.ts';
 import { codesInProfile } from '#shared/secrets/spoken-secrets.ts';
 import { ANY_MASK, secretsInMessage, sureSecretsInMessage } from '#shared/secrets/typed-secrets.ts';
 import { currentBrowserExecutionOwner } from '../../browser/contract.ts';
@@ -34,11 +34,13 @@ const TELLS_TIME =
   /(?<![\d.,])(?:[01]?\d|2[0-3])(?::[0-5]\d| ?(?:[ap]m|uhr|o['’]clock)(?!\p{L}))|(?<!\p{L})(?:at|um|from|ab|until|bis) (?:[01]?\d|2[0-3])(?:[0-5]\d)?(?!\d)|(?<!\p{L})for (?:[01]\d|2[0-3])[0-5]\d(?!\d)|(?<!\p{L})(?:meeting|appointment|reminder|termin)/iu;
 /** One plain word, or several and nothing else */
 const WORDS = String.raw`["'“„]?(\p{L}{4,}(?=["'”“]*(?:[.,!]|\s*$))|\p{L}{3,}(?:[ -]\p{L}{3,}){1,4}(?=["'”“]*[.!]?\s*$))`;
-/** "Amaretto", "it's velvet river" */
+/** "Amaretto", "it's velvet river", "the wifi is Krabbe" */
 const ANSWERS_WITH = new RegExp(
-  String.raw`^\s*(?:(?:sorry|oh|ah|well|maybe)[,.! ]+)?(?:(?:(?:it|that)(?:['’]s| is)|es ist|try|use|nimm)\s+)?${WORDS}`,
+  String.raw`^\s*(?:(?:sorry|oh|ah|well|maybe)[,.! ]+)?(?:(?:(?:it|that)(?:['’]s| is)|es ist|try|use|nimm|(?:(?:the|das) )?(?:wi-?fi|wlan)(?: is| ist|:)?)\s+)?${WORDS}`,
   'iu',
 );
+/** Parts "Which door code, and which wifi key?" and "4471 and Seestern". */
+const BETWEEN = /(?:\s*[,;?\n]|\s+(?:and|und|&|\/)(?=\s))+\s*/iu;
 /** "anna and biscuit", "anna.berg marzipan", "anna.k Brick42" */
 const ANSWERS_WITH_LOGIN = /^\s*([^\s,:]{3,})(?:[,:]| and| und| \/|(?<=[._@\d]\S*))\s+(\S{4,}?)[.!]?\s*$/iu;
 const CORRECTS_BY =
@@ -82,7 +84,7 @@ export function noteTypedSecrets(message: string, threadId: string, said: readon
 }
 
 function typedSecrets(message: string, threadId: string, said: readonly string[]) {
-  const asked = latestRequest(said.at(-1) ?? '');
+  const asked = latestRequest(said.at(-1) ?? '', answerParts(message).length);
   const isAboutOne = SECRET.test(asked);
   const isAsked = isAboutOne && !ASKS_ABOUT.test(asked);
   const isOtherCode = !isAboutOne && /code/i.test(asked);
@@ -96,19 +98,19 @@ function typedSecrets(message: string, threadId: string, said: readonly string[]
   // What is corrected once more is named no more. A code has no letters.
   const last = [...noted].findLast(([, threads]) => threads.has(threadId))?.[0] ?? '';
   const isPassword = /\p{L}/u.test(last) || said.some((text) => PASSWORD.test(text));
+  const answered = isAsked ? answeredWith(message, asked) : [];
   const password =
-    (isAsked && answeredWith(message, asked)) ||
     TAKES_ITS_PLACE.exec(withoutNotedSecrets(message, threadId))?.[1] ||
     (isPassword && said.some(isAboutSecret) && correctedWith(message, threadId, last)) ||
     (isPassword &&
       STATES_PASSWORD.test(withoutNotedSecrets(said[0] ?? '', threadId)) &&
       CHANGES_TO.exec(message)?.[1]);
-  const words =
-    password && !isAside(password)
-      ? secretsInMessage(`The password is ${password}`).filter((secret) => secret === password)
-      : [];
+  const words = (answered.length > 0 ? answered : [password || '']).filter(
+    (word) => word && !isAside(word) && secretsInMessage(`The password is ${word}`).includes(word),
+  );
   // Only what was said before calls it a secret.
-  const told = isFollowUp ? `The code ${message}` : message;
+  const answers = isAsked ? answersIn(message, asked) : [message];
+  const told = isFollowUp ? answers.map((answer) => `The code ${answer}`).join('\n') : message;
   const named = secretsInMessage(message);
   // "Use Helvetica12 instead" corrects a font.
   const isMeant = (secret: string) => isAsked || !isProduct(secret) || named.includes(secret);
@@ -130,22 +132,44 @@ function typedSecrets(message: string, threadId: string, said: readonly string[]
   return { sure, guesses };
 }
 
-/** The last sentence that asks for something, with the one before it for "Do you have another one?" */
-function latestRequest(answer: string): string {
+/**
+ * The last sentence that asks for something, with the one before it for "Do you have another one?" Several answers may be to
+ * earlier questions, too.
+ */
+function latestRequest(answer: string, answers: number): string {
   // "What is your password for shop.example?" is one sentence.
   const sentences = answer.slice(-300).split(/(?<=[.!?]\W*)\s+(?=\W*\p{Lu})/u);
   const at = sentences.findLastIndex(
     (one) => one.includes('?') || (REQUESTS.test(one) && (SECRET.test(one) || /code/i.test(one))),
   );
   const asked = sentences[at] ?? '';
-  return /(?<!\p{L})one(?!\p{L})/iu.test(asked) ? `${sentences[at - 1] ?? ''} ${asked}` : asked;
+  if (/(?<!\p{L})(?:one|what are they)(?!\p{L})/iu.test(asked)) return `${sentences[at - 1] ?? ''} ${asked}`;
+  const before = sentences
+    .slice(0, Math.max(0, at))
+    .filter((one) => one.includes('?') && SECRET.test(one) && !ASKS_ABOUT.test(one));
+  return [...(answers > 1 ? before.slice(1 - answers) : []), asked].join(' ');
 }
 
 /** A plain word is a password only where it is asked for as one. */
-function answeredWith(message: string, asked: string): string | undefined {
+function answeredWith(message: string, asked: string): string[] {
   const [, user = '', password] = (USER.test(asked) && ANSWERS_WITH_LOGIN.exec(message)) || [];
-  if (password && !isAside(user)) return password;
-  return PASSWORD.test(asked) ? ANSWERS_WITH.exec(message)?.[1] : undefined;
+  if (password && !isAside(user)) return [password];
+  if (!PASSWORD.test(asked)) return [];
+  // "Seestern and send it to Tom"
+  return answersIn(message, asked).flatMap(
+    (answer) => ANSWERS_WITH.exec(answer.replace(/\s(?:and|und)\s.*/isu, ''))?.[1] ?? [],
+  );
+}
+
+const answerParts = (message: string) => message.split(BETWEEN).filter((part) => !isRemark(part));
+
+/** Whoever is asked for several things answers with one behind the other, and not each is a secret: "Seestern, on Friday" */
+function answersIn(message: string, asked: string): string[] {
+  const questions = asked.split(BETWEEN).filter(Boolean);
+  const answers = answerParts(message);
+  if (questions.length === 1 || answers.length > 4) return [message];
+  const isOther = (question = '') => ASKS_FOR_OTHER.test(question) && !SECRET.test(question);
+  return answers.filter((_, at) => questions.length !== answers.length || !isOther(questions[at]));
 }
 
 /** A name or a day corrects something else, and several words only what had several: "Change it to bullet points" */
