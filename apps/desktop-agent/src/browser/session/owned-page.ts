@@ -142,12 +142,11 @@ function gatedLocator(locator: Locator, call: ToolCall | null): Locator {
     ariaSnapshot: async (options) =>
       withoutSensitiveValues(locator.page(), await locator.ariaSnapshot(options)),
     async fill(value, options) {
-      const type = TWELVE_HOURS.test(value) && (await locator.getAttribute('type', stoppable(options)));
       const kind = await kindOfEditor(options);
       await leaveToPerson(options);
       if (kind === 'drawn') await locator.press(SELECT_ALL, brief(options));
       if (await locator.evaluate(fillBeside, { text: value }, brief(options))) return;
-      return locator.fill(type === 'time' ? inTwentyFourHours(value) : value, brief(options));
+      return locator.fill(value, brief(options));
     },
     // Typed key by key a text replaces what stood there, too. What only listens to keys has nothing to empty.
     async pressSequentially(text, options) {
@@ -229,15 +228,6 @@ async function placeBeyondCentre(from: Locator, to: Locator) {
     y: end.height * (0.5 + y / distance / 4),
   };
   return { targetPosition };
-}
-
-const TWELVE_HOURS = /^\s*(\d{1,2})[:.](\d\d)\s*([ap])\.?m\.?\s*$/i;
-
-/** A time as its field takes it, such as "14:37", however it shows it. */
-function inTwentyFourHours(time: string): string {
-  const [, hours, minutes, half = ''] = TWELVE_HOURS.exec(time) ?? [];
-  const hour = (Number(hours) % 12) + (half.toLowerCase() === 'p' ? 12 : 0);
-  return `${String(hour).padStart(2, '0')}:${minutes}`;
 }
 
 /** Clicks only once the control would take the click, so that a failure tells whether the page got one. */

@@ -14,7 +14,7 @@ import { validateBrowserFormPlan } from '../forms/form-plan.ts';
 import { snapshotNodes } from '../session/snapshot-text.ts';
 import { unpackBrowserActionBatch } from '../targets/action-batch.ts';
 import { type FieldState, holdsText } from '../targets/field-state.ts';
-import { withOptionsAsListed } from '../targets/options.ts';
+import { withValuesAsTaken } from '../targets/taken-values.ts';
 import { settleCache } from './action-cache.ts';
 import { decisionContext, offeredTools } from './decision-context.ts';
 import { askForStep } from './decisions.ts';
@@ -30,7 +30,8 @@ const BATCH_TOOL = 'browser_action_batch';
 
 /**
  * The next action of the batch while the page has done nothing unforeseen, else what the planner proposes. Null for
- * a batch that is refused as a whole. `run.batch` is set afterwards only when the proposal belongs to one.
+ * a batch that is refused as a whole: `run.feedback` says why. `run.batch` is set afterwards only when the proposal
+ * belongs to one.
  */
 export async function nextProposal(run: BrowserRun, isExhausted: boolean): Promise<BrowserProposal | null> {
   const { batch } = run;
@@ -45,28 +46,30 @@ export async function nextProposal(run: BrowserRun, isExhausted: boolean): Promi
   const asked = await askForStep(run, { ...context, tools });
   const proposal = {
     ...asked,
-    arguments: withOptionsAsListed(asked.arguments, run.observation.fieldState),
+    arguments: withValuesAsTaken(asked.arguments, run.observation.fieldState),
   };
   if (proposal.tool !== BATCH_TOOL) return proposal;
 
   const isOffered = tools.some(({ name }) => name === BATCH_TOOL);
-  const [first, ...queue] = isOffered ? unpack(run, proposal) : [];
+  const [first, ...queue] = unpack(run, proposal, isOffered);
   if (!first) return null;
   run.batch = { queue, ready: false, sharedVerdicts: new Map(), groupReviews: true };
   return first;
 }
 
-function unpack(run: BrowserRun, proposal: BrowserProposal): BrowserProposal[] {
+function unpack(run: BrowserRun, proposal: BrowserProposal, isOffered: boolean): BrowserProposal[] {
+  let reason = 'Use at most six supported actions with current references, or propose one action.';
   try {
-    return unpackBrowserActionBatch(proposal, (tool, args) => validatePageTool(run, tool, args));
-  } catch {
-    return [];
+    if (isOffered)
+      return unpackBrowserActionBatch(proposal, (tool, args) => validatePageTool(run, tool, args));
+  } catch (error) {
+    if (error instanceof StepRefusal) reason = `No browser input was sent. ${error.message}`;
   }
+  run.feedback = { kind: 'invalid_action_batch', reason };
+  return [];
 }
 
 export function refuseBatch(run: BrowserRun): TaskExecution | null {
-  const reason = 'Use at most six supported actions with current references, or propose one action.';
-  run.feedback = { kind: 'invalid_action_batch', reason };
   if (takeCorrection(run)) return null;
   const message = 'The proposed browser actions could not be validated. No further action was taken.';
   return stop(run, 'browser_invalid_action', message);
@@ -82,6 +85,8 @@ type ValidationStage = NonNullable<Feedback['validationStage']>;
 interface InvalidStep {
   readonly stage: ValidationStage;
   readonly fault: string;
+  /** The same for the person. */
+  readonly told?: string;
 }
 
 export async function validateAction(run: BrowserRun, step: Step): Promise<ValidStep | InvalidStep> {
@@ -112,20 +117,22 @@ export async function validateAction(run: BrowserRun, step: Step): Promise<Valid
       if (surface && !surfaces.some(({ id }) => id === surface)) return { stage, fault: '' };
     } else validatePageTool(run, tool, args as ToolArguments);
     const change = { tool, args: args as ActionArguments };
-    if (losesOwnWords(fieldState, change)) throw new StepRefusal(THEIR_WORDS);
+    if (losesOwnWords(fieldState, change)) throw new StepRefusal(THEIR_WORDS, KEPT);
     const dropped = droppedTexts(run, change);
     const untold = dropped.map(({ field }) => field).filter(({ target }) => !run.warnedOf.has(target));
     if (untold.length > 0) {
       for (const { target } of untold) run.warnedOf.add(target);
       const warning = untold.some(({ beforeRequest }) => beforeRequest) ? CORRECTED : WOULD_DROP;
       const texts = untold.map((field) => standingText(field) || '(nothing)').join('\n\n');
-      throw new StepRefusal(`${warning} It now holds: ${texts.slice(0, LONGEST_DROPPED)}`);
+      throw new StepRefusal(`${warning} It now holds: ${texts.slice(0, LONGEST_DROPPED)}`, KEPT);
     }
     step.diagnostic.targets = readableTargets(args as ActionArguments);
     return { ...step, args: args as ActionArguments };
   } catch (error) {
     throwIfRequestCancelled(run.signal);
-    return { stage, fault: error instanceof StepRefusal ? error.message : '' };
+    return error instanceof StepRefusal
+      ? { stage, fault: error.message, told: error.told }
+      : { stage, fault: '' };
   }
 }
 
@@ -159,8 +166,17 @@ const WOULD_DROP =
   'Typing replaces all that a field holds, and this would delete a text that stood there before. To add to it or change a part, give the whole text as it shall be, with what stays. Only when goal wants the old text gone, propose the same again.';
 const LONGEST_DROPPED = 4000;
 
+const KEPT = 'What already stands in this field was kept.';
+
 /** Its words are ours, and help the planner to do better. */
-class StepRefusal extends Error {}
+class StepRefusal extends Error {
+  readonly told: string;
+
+  constructor(message: string, told = 'This could not be done as planned. Nothing was changed.') {
+    super(message);
+    this.told = told;
+  }
+}
 
 /** An element is named only by a reference that the planner was shown, and never by where it is on the screen. */
 function validatePageTool(run: BrowserRun, tool: string, args: ToolArguments): void {
@@ -262,13 +278,13 @@ const FIELD_PLAN_FAULTS: Record<ValidationStage, string> = {
 export async function refuseAction(
   run: BrowserRun,
   { proposal: { tool }, diagnostic }: Step,
-  { stage: validationStage, fault: why }: InvalidStep,
+  { stage: validationStage, fault: why, told }: InvalidStep,
 ): Promise<TaskExecution | null> {
   // Nothing is wrong with a plan that would only write over somebody's words.
   const isFieldPlan = tool === 'browser_set_fields' && !why;
   const fault = isFieldPlan
     ? FIELD_PLAN_FAULTS[validationStage]
-    : 'The proposal did not match the supported tool schema.';
+    : (told ?? 'The proposal did not match the supported tool schema.');
   const reason = isFieldPlan
     ? `${fault} No browser input was sent. browser_set_fields is unavailable for the remainder of this task. Use the advertised native tools and exact current references to perform the remaining steps individually; keep all normal review and approval checks.`
     : why

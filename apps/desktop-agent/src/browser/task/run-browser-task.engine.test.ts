@@ -377,6 +377,29 @@ test('a box under an open calendar is ticked once the calendar is closed', async
   expect(await task.page.getByRole('checkbox').isChecked()).toBe(true);
 });
 
+test('what makes a batch or a step invalid is told, and a time is taken as people say it', async () => {
+  const html =
+    '<input type="date" aria-label="Day"><input type="time" aria-label="Time"><textarea aria-label="Notes">All that stood here</textarea>';
+  const meet =
+    (day: string): Move =>
+    (ref, context) =>
+      batchOf(
+        ...[type('Time', '2:30 pm'), type('Day', day)].map(
+          (move) => move(ref, context) as ReturnType<typeof act>,
+        ),
+      );
+  const moves = [meet('14 May'), meet('2027-05-14'), type('Notes', 'New'), done('Day')];
+  await using task = await openTask(html, moves);
+  const { browserActionTrace } = await task.run();
+  expect(task.steps[1]?.completionFeedback?.reason).toContain('YYYY-MM-DD');
+  expect(await task.page.getByLabel('Time').inputValue()).toBe('14:30');
+  // Both ran without another look by the planner.
+  expect(task.steps[2]?.fieldState).toMatchObject([{ value: '2027-05-14' }, { value: '14:30' }, {}]);
+  expect(browserActionTrace).toContainEqual(
+    expect.objectContaining({ error: 'What already stands in this field was kept.' }),
+  );
+});
+
 test('a day or a choice that its field does not take is given anew', async () => {
   const html =
     '<input type="date" aria-label="Day"><select aria-label="Time"><option>Choose…<option>18:00<option>19:00</select>';

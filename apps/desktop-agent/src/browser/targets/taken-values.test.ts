@@ -1,12 +1,13 @@
 import { expect, test } from 'vitest';
 
-import { withOptionsAsListed } from './options.ts';
+import { withValuesAsTaken } from './taken-values.ts';
 
 const listed = (...labels: string[]) => labels.map((label, index) => ({ label, value: String(index) }));
 const lists = [
   { target: 'e1', options: listed('Choose', 'Adult', 'Student') },
   { target: 'e2', options: listed('IT', 'It') },
   { target: 'e3', options: null },
+  { target: 'e4', options: null, type: 'time' },
 ];
 
 test.each([
@@ -15,9 +16,13 @@ test.each([
   ['e1', 'Family', 'Family'],
   ['e2', 'it', 'it'],
   ['e3', 'student', 'student'],
-])('in the list %s, "%s" is the option "%s"', (target, value, option) => {
+  ['e3', '2:30 pm', '2:30 pm'],
+  ['e4', '2:30 pm', '14:30'],
+  ['e4', '12 a.m.', '00:00'],
+  ['e4', '14:30 pm', '14:30 pm'],
+])('the field %s takes "%s" as "%s"', (target, value, option) => {
   const calls = (chosen: string) => [
-    { target, values: [chosen] },
+    { target, values: [chosen], text: chosen },
     {
       fields: [
         { target, value: chosen },
@@ -26,6 +31,6 @@ test.each([
     },
     { actions: [{ arguments: JSON.stringify({ target, values: [chosen] }) }] },
   ];
-  const read = calls(value).map((call) => JSON.parse(withOptionsAsListed(JSON.stringify(call), lists)));
+  const read = calls(value).map((call) => JSON.parse(withValuesAsTaken(JSON.stringify(call), lists)));
   expect(read).toEqual(calls(option));
 });
