@@ -47,7 +47,7 @@ export const FIELD_IN_USE =
   'Somebody has just begun to write in a field that this would fill in, so nothing was typed there. What they write stays. Fill in what is still empty.';
 
 export const DRAWN_LIST =
-  'The page draws this list itself and doesn’t show what is chosen behind it, so nothing was changed. Click on the control that stands for it, and choose there.';
+  'The page draws this list itself and doesn’t show what is chosen behind it, so that was taken back. Click on the control that stands for it, and choose there.';
 
 /** What a step was refused for before it did anything, in words for the planner. */
 export const refusalIn = (text: string): string | undefined =>

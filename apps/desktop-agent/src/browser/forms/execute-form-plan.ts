@@ -5,6 +5,7 @@ import { raceRequestCancellation } from '../../execution/request-cancellation.ts
 import { pauseUnlessCancelled, readBrowserContext } from '../safety/bounded-read.ts';
 import { SELECT_ALL } from '../session/owned-page.ts';
 import { editorKind } from '../session/targets.in-page.ts';
+import { chooseInList } from '../targets/choose-in-list.ts';
 import { releaseHandles } from '../targets/handles.ts';
 import { fillBeside } from '../targets/own-place.in-page.ts';
 import type { PlannedField, PlannedOption } from './form-plan.ts';
@@ -138,7 +139,7 @@ async function setField(form: BoundForm, control: BoundControl, dispatch: Dispat
   if (!(await widget.evaluate((own, wanted) => own.hasOneOption(wanted), value))) {
     throw new Error('The requested native option is unavailable or ambiguous.');
   }
-  return dispatch(element, (limits) => element.selectOption({ value }, limits));
+  return dispatch(element, (limits) => chooseInList(element, { value }, limits));
 }
 
 async function search({ widget }: BoundControl, query: string, dispatch: Dispatch): Promise<void> {

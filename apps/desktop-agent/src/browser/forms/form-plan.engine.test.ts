@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 
+import { DRAWN_LIST } from '../evidence/action-error.ts';
 import { openTestTabs, type TestTabs } from '../testing/open-test-tabs.ts';
 import { bindBrowserFormPlan } from './bind-form-plan.ts';
 
@@ -85,6 +86,7 @@ test.each([
     'The field document or interaction context changed.',
     2,
   ],
+  [{ script: 'size.style = "position: absolute; width: 1px"; size.after(new Image())' }, {}, DRAWN_LIST, 2],
   [{ options: OSLO + OSLO }, {}, 'The requested option is ambiguous within its widget.', 4],
   [
     { options: '<li role="option">Oslo S</li>' },

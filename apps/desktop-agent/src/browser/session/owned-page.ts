@@ -2,7 +2,7 @@ import type { BrowserContext, ElementHandle, Locator, Page } from 'playwright-co
 import type { ToolArguments } from '#shared/browser/tool-arguments.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import { coverOf, DRAWN_LIST, FIELD_IN_USE } from '../evidence/action-error.ts';
-import { chosenBehindDrawn, followsChoice } from '../targets/drawn-list.in-page.ts';
+import { chooseInList } from '../targets/choose-in-list.ts';
 import { wasEnteredSince } from '../targets/field-state.in-page.ts';
 import { releaseHandles } from '../targets/handles.ts';
 import { fillBeside } from '../targets/own-place.in-page.ts';
@@ -169,14 +169,15 @@ function gatedLocator(locator: Locator, call: ToolCall | null): Locator {
     },
     async selectOption(values, options) {
       const owner = owningCall();
-      const before = await locator.evaluate(chosenBehindDrawn, undefined, brief(options));
+      const { dispatched } = owner;
       owner.dispatched = true;
-      const chosen = await locator.selectOption(values, brief(options));
-      if (before && !(await locator.evaluate(followsChoice, before, brief(options)))) {
-        owner.dispatched = false;
-        throw new Error(DRAWN_LIST);
+      try {
+        return await chooseInList(locator, values, brief(options));
+      } catch (error) {
+        // Other fields of the same call may be set already.
+        if (errorMessage(error) === DRAWN_LIST) owner.dispatched = dispatched;
+        throw error;
       }
-      return chosen;
     },
     async setChecked(checked, options) {
       owningCall().dispatched = true;

@@ -2,6 +2,7 @@ import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
 import type { ToolArguments } from '#shared/browser/tool-arguments.ts';
 import { browserActionError } from '../evidence/action-error.ts';
 import { acquireNativeBrowserRenderLease } from '../native/render-lease.ts';
+import { wasNotDispatched } from '../task/execute.ts';
 import { openTestTabs, type TestTabs } from '../testing/open-test-tabs.ts';
 import { createOwnedContext } from './owned-page.ts';
 import { BROWSER_ACTION_TIMEOUT_MS } from './session.ts';
@@ -241,14 +242,21 @@ test('a choice behind a list that the page draws holds only where that shows it'
     `<div><select aria-label="${name}" style="position:absolute;width:1px;border:0;padding:0" ${script}>
       <option>Oslo<option>Rome</select><span>Oslo</span></div>`;
   await using tab = await tabs.open(
-    list('From', 'onchange="nextElementSibling.textContent = value"') + list('To'),
+    `${list('From', 'onchange="nextElementSibling.textContent = value"')}${list('To')}<input aria-label="Name">`,
   );
   const { page, session } = tab;
   const { ref } = await tab.look();
   const choose = (name: string) =>
-    session.call('browser_select_option', { target: ref(name), values: ['Rome'] }).catch(browserActionError);
+    session.call('browser_select_option', { target: ref(name), values: ['Rome'] });
   await choose('From');
-  expect(await choose('To')).toContain('Click on the control that stands for it');
+  const refused = await choose('To').catch((error) => error);
+  expect(browserActionError(refused)).toContain('Click on the control that stands for it');
+  expect(wasNotDispatched(refused)).toBe(true);
+  // What the same call has written before is the task's.
+  const fields = ['Name', 'To'].map((name) => ({ target: ref(name), value: 'Rome' }));
+  const halfway = await session.call('browser_fill_form', { fields }).catch((error) => error);
+  expect(browserActionError(halfway)).toContain('Click on the control that stands for it');
+  expect(wasNotDispatched(halfway)).toBe(false);
   const values = await page
     .locator('select')
     .evaluateAll((lists) => lists.map((one) => (one as HTMLSelectElement).value));
