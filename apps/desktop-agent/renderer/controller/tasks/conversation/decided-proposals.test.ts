@@ -64,6 +64,7 @@ function openPage() {
     },
   });
   const none = { threadId: '', task: null };
+  const beside = new Map<string, { threadId: string; task: null }>();
   const parts = {
     stores: {
       tabs: { get: (taskId: string) => (taskId === 'mine' ? mine : undefined) },
@@ -72,7 +73,10 @@ function openPage() {
       workspace: { snapshot: () => ({ selectedTabDocumentKind: 'web' }) },
       browser: { snapshot: () => ({ openBrowserPageState: [] }) },
     },
-    askSession: { thread: () => none, threads: { get: () => none } },
+    askSession: {
+      thread: () => beside.get('shown') ?? none,
+      threads: { get: (viewId: string) => beside.get(viewId) ?? none },
+    },
     lifetime: { add: () => {} },
     chromeSources: { provide: (sources: object) => Object.assign(joined, sources) },
     browserChrome: { renderOpenBrowserPages: draw },
@@ -122,7 +126,8 @@ function openPage() {
     end: () => joined.hear({ ...change, threadId: 'mine', privateSession: false, state: 'done' }),
     catchUp: caughtUp.resolve,
     ask: (threadId: string, privateSession = false) => joined.hear({ ...change, threadId, privateSession }),
-    needsAnswer: (taskId: string) => joined.needsAnswer(taskId, ''),
+    needsAnswer: (taskId: string, viewId = '') => joined.needsAnswer(taskId, viewId),
+    showBeside: (viewId: string, threadId: string) => beside.set(viewId, { threadId, task: null }),
   };
 }
 
@@ -147,6 +152,15 @@ test('the tabs tell what has waited since before the window was opened', async (
   // While what was approved runs, nobody is asked.
   tell('approved', 'runs', 'asked');
   expect(needsAnswer('asked')).toBe(false);
+});
+
+test('a tab is marked for the conversation beside it, unless that is on screen beside another', () => {
+  const { tell, needsAnswer, showBeside } = openPage();
+  showBeside('other', 'chat');
+  tell('asked', 'waits', 'chat');
+  expect(needsAnswer('', 'other')).toBe(true);
+  showBeside('shown', 'chat');
+  expect(needsAnswer('', 'other')).toBe(false);
 });
 
 test('what a private task wants to do stands in no notification', async () => {

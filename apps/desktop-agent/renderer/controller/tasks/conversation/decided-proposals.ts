@@ -31,7 +31,10 @@ export function followProposals(page: PageParts): void {
     needsAnswer: (taskId, viewId) =>
       asks(taskId) ||
       (taskId !== '' && questions.describe(taskId) !== null) ||
-      [taskId, page.askSession.threads.get(viewId).threadId].some((id) => id && proposals.isWaiting(id)),
+      [taskId, page.askSession.threads.get(viewId).threadId].some(
+        // Several tabs may share the conversation that is on screen.
+        (id) => id && id !== page.askSession.thread().threadId && proposals.isWaiting(id),
+      ),
   });
 
   /** What was approved in another window, by task, and what ends its being shown at work here. */
