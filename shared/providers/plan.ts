@@ -59,6 +59,8 @@ export interface ProviderTranscriptEntry {
     readonly status: 'approved';
     /** Made for an earlier step of the same task: not to be made again, and no sign that this one is done. */
     readonly isOfEarlierStep?: true;
+    /** As in `ProviderPlan`. */
+    readonly seemsToRead?: boolean;
   };
 }
 

@@ -17,7 +17,7 @@ import {
   providerPendingTask,
 } from './records.ts';
 import { executeProviderSequence } from './sequence/run-sequence.ts';
-import { hasWritten, providerToolCallLimit, withApprovedWrites } from './sequence/segment.ts';
+import { hasApproved, providerToolCallLimit, withApprovedWrites } from './sequence/segment.ts';
 import type { ProviderTaskTools } from './task-tools.ts';
 import { forbiddenInWords, idsGiven, keptResult } from './tools/results.ts';
 import { isResolvedSource, providerSourceIsCurrent } from './tools/source-bindings.ts';
@@ -92,7 +92,7 @@ async function runAndResume(
     arguments: plan.arguments,
     result: keptResult(answer, providerDisplayLabel(connection)),
     picture: answer.picture,
-    ...(result && { approval: { status: 'approved' } as const }),
+    ...(result && { approval: { status: 'approved', seemsToRead: plan.seemsToRead } as const }),
   };
   const planned = plannedAgain(plan, updatedSource);
   const resumed = await executeProviderSequence(
@@ -153,7 +153,7 @@ function whyNotDone(error: unknown): readonly [why: string, advice: string] | nu
 /** When an earlier write of the sequence has run, starting over would make it twice. */
 function notCarriedOut(plan: ProviderPlan, execution: TaskExecution): TaskExecution {
   const { connection, sequence, request: message } = plan;
-  if (!sequence || !hasWritten(sequence) || execution.outcomeUnknown) return execution;
+  if (!sequence || !hasApproved(sequence) || execution.outcomeUnknown) return execution;
   // The task that waited for the approval knows of it, and may go on.
   if (!needsInput(execution)) return { ...execution, message: withApprovedWrites(execution, sequence) };
   const { transcript, toolCallCount } = sequence;

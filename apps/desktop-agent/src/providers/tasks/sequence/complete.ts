@@ -21,9 +21,9 @@ import {
 import type { PlannerFeedback, ProviderTask } from '../types.ts';
 import { completionFeedback, type PlannerStep } from './ask-planner.ts';
 import {
+  changesIn,
   type Ending,
   fail,
-  hasWritten,
   isIdleAgain,
   isProviderCall,
   providerSequenceCheckpoint,
@@ -158,7 +158,7 @@ function loggedFailure(error: unknown) {
 function failUnverified(segment: Segment, lastResult: McpToolResult): Promise<TaskExecution> {
   const { label } = segment;
   const code = 'verification_unavailable';
-  if (!hasWritten(segment)) {
+  if (changesIn(segment).length === 0) {
     return fail(segment, code, `${label}'s result could not be verified. No completion was claimed.`);
   }
   const url = resultLink(segment, lastResult);

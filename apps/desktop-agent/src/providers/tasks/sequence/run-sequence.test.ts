@@ -716,6 +716,23 @@ describe('a server that says of no tool what it does', () => {
   });
 
   test.for([
+    ['a question', 'read', call('list_notes'), false],
+    ['a change', 'state_change', call('list_notes'), false],
+    ['a change', 'state_change', call('add_note', { text: 'Ann' }), true],
+  ] as const)(
+    '%s that fails behind an approved call may be tried again, unless that has changed something: %s %o',
+    async ([, effect, step, hasChanged]) => {
+      const tasks = await open();
+      const no = 'There is no such note.';
+      tasks.plan(step, { status: 'blocked', message: no });
+      const { message, outcomeUnknown } = await tasks.approve(await tasks.execute(effect));
+      expect(outcomeUnknown === true).toBe(hasChanged);
+      if (hasChanged) expect(message).toContain('already ran (“Add note”: Ann). Check');
+      else expect(message).toBe(no);
+    },
+  );
+
+  test.for([
     ['two changes', 'state_change', [call('add_note', { text: 'Ann' }), call('add_note', { text: 'Bob' })]],
     ['a look before the change', 'state_change', [call('list_notes'), call('delete_note', { id: 0 })]],
     ['two reads', 'read', [call('list_notes'), call('get_note', { id: 1 })]],

@@ -29,7 +29,7 @@ import {
   type Ending,
   fail,
   failForToolLimit,
-  hasWritten,
+  hasApproved,
   openSegment,
   projectedEvidence,
   providerSequenceCheckpoint,
@@ -51,7 +51,7 @@ export async function executeProviderSequence(
   const segment = openSegment(tools, task, checkpoint);
   const ending = await runSegment(segment);
   // Whatever the user is asked now, the task must go on from here, or the write would be proposed again.
-  const keepsPlace = ending.needsUserInput && hasWritten(segment);
+  const keepsPlace = ending.needsUserInput && hasApproved(segment);
   return keepsPlace ? { providerSequence: providerSequenceCheckpoint(segment), ...ending } : ending;
 }
 

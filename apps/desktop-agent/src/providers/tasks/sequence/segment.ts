@@ -159,9 +159,13 @@ export function parseCheckpoint(kept: unknown): ProviderSequenceCheckpoint {
       if (!isFilledText(tool)) return [];
       const shown = isRecord(picture) && { picture: picture as object as KeptPicture };
       const entry = { tool: tool.slice(0, 160), arguments: safeArguments(args), result, ...shown };
-      const { status, isOfEarlierStep } = membersOf(approval);
+      const { status, isOfEarlierStep, seemsToRead } = membersOf(approval);
       if (status !== 'approved') return [entry];
-      return [{ ...entry, approval: { status, ...(isOfEarlierStep === true && { isOfEarlierStep }) } }];
+      const marks = {
+        isOfEarlierStep: isOfEarlierStep === true || undefined,
+        seemsToRead: seemsToRead === true || undefined,
+      };
+      return [{ ...entry, approval: { status, ...marks } }];
     });
   const calls = Math.max(transcript.filter(isProviderCall).length, Number(toolCallCount) || 0);
   const { kind } = membersOf(plannerFeedback);
@@ -206,7 +210,7 @@ export function checkpointAfterSteps(approvedCalls: unknown): ProviderSequenceCh
   const checkpoint = parseCheckpoint(approvedCalls);
   const transcript = checkpoint.transcript.map(({ picture: _, ...entry }) => ({
     ...entry,
-    approval: { status: 'approved', isOfEarlierStep: true } as const,
+    approval: { ...entry.approval, status: 'approved', isOfEarlierStep: true } as const,
   }));
   return { ...checkpoint, transcript, toolCallCount: transcript.length };
 }
@@ -221,8 +225,14 @@ export function isProviderCall({ tool }: ProviderTranscriptEntry): boolean {
   return tool !== PROVIDER_EVIDENCE_TOOL;
 }
 
-export function hasWritten({ transcript }: { readonly transcript: Transcript }): boolean {
+/** Whether the person has approved a call of this step. */
+export function hasApproved({ transcript }: { readonly transcript: Transcript }): boolean {
   return transcript.some(({ approval }) => approval && !approval.isOfEarlierStep);
+}
+
+/** What this step has changed. Where a server says of no tool what it does, a mere look was approved, too. */
+export function changesIn({ transcript }: { readonly transcript: Transcript }): Transcript {
+  return transcript.filter(({ approval }) => approval && !approval.isOfEarlierStep && !approval.seemsToRead);
 }
 
 /**
@@ -287,7 +297,7 @@ export async function fail(
   if (!currentExecution()?.privateSession) await appendDiagnosticEvent(tools.rootDir, event).catch(() => {});
 
   const failure = providerFailureExecution(task.connection, message, { routeUnavailable: false, ...more });
-  if (hasWritten(segment)) return afterApprovedWrite(failure, segment);
+  if (changesIn(segment).length > 0) return afterApprovedWrite(failure, segment);
   const routeUnavailable =
     (code === 'planner_blocked' && toolCallCount === 0) ||
     (ROUTE_FAILURES.includes(code) && canContinueDelegatedBrowserTask(tools, task, task.connection));
@@ -304,10 +314,11 @@ function afterApprovedWrite(failure: TaskExecution, segment: Segment): TaskExecu
 /** What is said of a failure, and what ran before it. */
 export function withApprovedWrites(
   { message }: TaskExecution,
-  { transcript }: { readonly transcript: Transcript },
+  sequence: { readonly transcript: Transcript },
 ): string {
+  const ran = new Set(changesIn(sequence).map(named));
+  if (ran.size === 0) return textOf(message);
   const told = textOf(message).replace(' Nothing was changed.', '');
-  const ran = new Set(transcript.flatMap((call) => (call.approval ? named(call) : [])));
   return `${told}\n\nAn approved action already ran (${[...ran].join(', ')}).`;
 }
 
@@ -321,7 +332,7 @@ function named({ tool, arguments: args }: ProviderTranscriptEntry): string {
 
 export function failForToolLimit(segment: Segment): Promise<TaskExecution> {
   const reached = `${segment.label} reached the connected-tool step limit before I could verify the result.`;
-  return hasWritten(segment)
+  return changesIn(segment).length > 0
     ? fail(
         segment,
         'tool_limit',

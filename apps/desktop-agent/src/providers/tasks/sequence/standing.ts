@@ -13,7 +13,7 @@ import {
   providerDiscoverySiteScope,
 } from './discovery-bindings.ts';
 import { providerInputChoices } from './input-choices.ts';
-import { hasWritten, isProviderCall, type Segment } from './segment.ts';
+import { hasApproved, isProviderCall, type Segment } from './segment.ts';
 
 export interface Standing {
   readonly inventory: Inventory;
@@ -58,7 +58,7 @@ export function standingOf(segment: Segment): Standing {
     .slice(readBatchStartCount)
     .filter(({ tool }) => !segment.prerequisiteTools.includes(tool)).length;
   const limit = limits.readBatch ?? limits.toolCalls;
-  const isBatched = segment.isRead && limits.readBatch !== undefined && !hasWritten(segment);
+  const isBatched = segment.isRead && limits.readBatch !== undefined && !hasApproved(segment);
   const isAnswerDue = limits.plannerAttempts - segment.plannerAttemptCount < STEPS_TO_ANSWER;
   const isBatchFull =
     segment.isRead && resultReadCount > 0 && (isAnswerDue || (isBatched && batchCalls >= limit));
@@ -71,7 +71,7 @@ export function standingOf(segment: Segment): Standing {
     (readBatchStartCount === 0 || segment.toolCallCount > readBatchStartCount || evidenceReads > 0) &&
     (isBatchFull || !rejection?.needsNewRead || resultReadCount > rejection.resultReadCount);
   const completionAllowed =
-    hasEvidence && (task.planned.goal?.effect !== 'state_change' || hasWritten(segment));
+    hasEvidence && (task.planned.goal?.effect !== 'state_change' || hasApproved(segment));
   const isPartial = completionAllowed && isBatchFull;
 
   return {
