@@ -3,6 +3,7 @@ import type { FetchLike, OAuthClientProvider, OAuthDiscoveryState } from '@model
 
 import { BRAND_DOMAIN, BRAND_NAME } from '#shared/brand-config.ts';
 import { listOf, membersOf, pick } from '#shared/checks.ts';
+import { errorMessage } from '#shared/coded-error.ts';
 import type { ProviderConnection } from '#shared/providers/connection.ts';
 import { oauthRepairFetch } from '../client/repair-replies.ts';
 import type { ConfiguredOAuthClient } from '../types.ts';
@@ -108,7 +109,12 @@ export async function createProviderOAuthClient(options: OAuthClientOptions): Pr
 
   async function runDriver(exchange?: { authorizationCode: string; iss: string | undefined }) {
     const { auth } = await import('@modelcontextprotocol/client');
-    return auth(client, { serverUrl: connection.endpoint, fetchFn: client.fetch, ...exchange });
+    return auth(client, { serverUrl: connection.endpoint, fetchFn: client.fetch, ...exchange }).catch(
+      (error: unknown) => {
+        const movedTo = otherPath(connection.endpoint, error);
+        throw movedTo ? Object.assign(error as Error, { movedTo }) : error;
+      },
+    );
   }
 
   const client: ProviderOAuthClient = {
@@ -201,4 +207,11 @@ export async function createProviderOAuthClient(options: OAuthClientOptions): Pr
     },
   };
   return client;
+}
+
+/** The server that a sign-in is for, where the person has typed only its host. */
+function otherPath(endpoint: string, error: unknown): string | undefined {
+  const resource = /^Protected resource (\S+) does not match/.exec(errorMessage(error))?.[1] ?? '';
+  const { origin, href } = new URL(endpoint);
+  return href === `${origin}/` && URL.parse(resource)?.origin === origin ? resource : undefined;
 }

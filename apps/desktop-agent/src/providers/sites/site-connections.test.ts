@@ -250,6 +250,14 @@ test.each([
   expect(server.calls).toHaveLength(1);
 });
 
+test('an address typed without its path leads to the server that its sign-in is for', async () => {
+  const { internet, providers } = await open();
+  const { endpoint } = serveMcp(internet, { oauth: serveOAuth(internet) });
+  const { serverId, state } = await providers.sites.connectDirect(new URL(endpoint).origin);
+  expect([serverId, state]).toEqual([siteMcpConnectionId(endpoint), 'awaiting_login']);
+  expect(Object.keys(await providers.siteStore.siteMcpConnections())).toEqual([serverId]);
+});
+
 test('no private address is reached: not typed, not by a name, not behind a redirect, not as an authorisation server', async () => {
   const { internet, providers, post } = await open();
   for (const endpoint of [
