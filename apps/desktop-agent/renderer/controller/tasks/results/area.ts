@@ -12,7 +12,7 @@ import { captureOutcome } from '../conversation/decided-outcome.ts';
 import { type AnswerActions, createNamedActions } from './named-actions.ts';
 import { createResultPresentation } from './result-presentation.ts';
 import { createTaskQuestions } from './task-questions.ts';
-import { createTaskWorkflowRecovery } from './workflow-recovery.ts';
+import { createTaskWorkflowRecovery, RUN_INTERRUPTED } from './workflow-recovery.ts';
 
 export interface TasksResultsParts {
   readonly results: ReturnType<typeof createResultPresentation>;
@@ -61,6 +61,11 @@ function recoverWorkflows(page: PageParts): TaskWorkflowRecovery {
     goesOnAfterJira: (taskId) => page.inlineJira.isResuming(taskId),
     waitingRuns: () =>
       page.conversation.conversationMessages().flatMap(({ waitingRunId }) => waitingRunId || []),
+    isInterruptionTold(runId) {
+      const messages = page.conversation.conversationMessages();
+      const waited = messages.findLastIndex(({ waitingRunId }) => waitingRunId === runId);
+      return messages.slice(waited).some(({ text }) => text === RUN_INTERRUPTED);
+    },
     renderResult: (result) => page.turns.renderResult(result),
     tell: (text) => page.conversation.appendMessage('assistant', text),
     commit(result, taskId) {

@@ -18,7 +18,8 @@ function openRecovery(runs: JsonRecord[], waiting: string[] = [], decides = fals
   async function json(path: string): Promise<unknown> {
     seen.asked.push(path);
     if (runs.length === 0) throw new Error('Gone');
-    return { run: runs.shift() };
+    const run = runs.shift();
+    return { run, interrupted: run?.interrupted };
   }
   const recovery = createTaskWorkflowRecovery({
     state: { snapshot: () => ({ ...session }) },
@@ -33,6 +34,7 @@ function openRecovery(runs: JsonRecord[], waiting: string[] = [], decides = fals
         // The person looked at another task before they decided.
         session.sessionEpoch += 1;
         if (isForJira) return run;
+        if (run.status === 'needs_approval' && run.id === 'dies') throw { status: 0 };
         return decides ? { ...run, status: 'completed' } : run;
       },
     },
@@ -40,6 +42,7 @@ function openRecovery(runs: JsonRecord[], waiting: string[] = [], decides = fals
     hasOpenQuestion: () => session.isAsked,
     goesOnAfterJira: () => session.goesOn,
     waitingRuns: () => waiting,
+    isInterruptionTold: (runId) => runId === 'told',
     renderResult: ({ assistantMessage }) => seen.shown.push(assistantMessage),
     tell: (text) => seen.shown.push(text),
     commit: ({ assistantMessage }) => seen.kept.push(assistantMessage),
@@ -120,6 +123,16 @@ test('asks again for what still waits after another question, and tells how it e
   expect(page.asked).toEqual(['/api/workflow-runs/refused', '/api/workflow-runs/open']);
   expect(page.put).toEqual(['open, since then: answer']);
   expect(page.kept).toEqual(['completed']);
+});
+
+test.each([
+  ['since the application was started', { id: 'old', status: 'running', interrupted: true }, 1],
+  ['just when it was approved', { id: 'dies', status: 'needs_approval' }, 1],
+  ['and was told of already', { id: 'told', status: 'running', interrupted: true }, 0],
+])('after another question, too, the task keeps that a run was interrupted %s', async (_, run, times) => {
+  const page = openRecovery([run], [run.id]);
+  await page.restorePendingWorkflowApproval({ status: 'completed' }, 'task');
+  expect(page.kept).toEqual(Array(times).fill(expect.stringContaining('was interrupted')));
 });
 
 test('asks again for Jira after another question, without saying it twice', async () => {

@@ -5,6 +5,7 @@ import type { ApiGlobal } from '../../../contracts/globals/api.ts';
 import type { TaskWorkflowRecovery } from '../../../contracts/tasks/answers/operations.ts';
 import type { TaskResult } from '../../../contracts/tasks/task-turn.ts';
 import type { SinceAsked, WorkflowRunOperations } from '../../../contracts/workflows/operations.ts';
+import { isRuntimeLost } from '../../../page/utilities/runtime-lost.ts';
 
 export interface WorkflowRecoverySources {
   readonly state: {
@@ -24,6 +25,8 @@ export interface WorkflowRecoverySources {
   goesOnAfterJira(taskId: string): boolean;
   /** The runs that waited when the task on screen told of them. */
   waitingRuns(): readonly string[];
+  /** Whether the conversation says it since the run waited. */
+  isInterruptionTold(runId: string): boolean;
   renderResult(result: TaskResult): void;
   tell(text: string): void;
   /** Shows and keeps the result in its task, wherever the user is by then. */
@@ -62,6 +65,12 @@ function sinceAsked(
 }
 export const RUN_INTERRUPTED =
   'This automation was interrupted. Open it under Tasks to go on where it stopped.';
+const INTERRUPTED: TaskResult = {
+  ok: false,
+  status: 'blocked',
+  assistantMessage: RUN_INTERRUPTED,
+  execution: { ok: false, action: 'composed_workflow', reason: 'workflow_execution_failed' },
+};
 const STILL_RUNNING =
   'This automation hasn’t returned a result yet. I’m checking its status and will show the result here.';
 const NOT_CHECKED =
@@ -136,8 +145,10 @@ export function createTaskWorkflowRecovery(sources: WorkflowRecoverySources): Ta
       if (latest && !sources.hasOpenQuestion(taskId)) await pickUp(latest, taskId, isCurrent);
       // Something else was asked since: only what is still to be decided comes back.
       for (const runId of [...earlier].reverse()) {
-        const { run } = await read(runId);
+        const { run, interrupted } = await read(runId);
         if (!isCurrent()) return;
+        // Kept with the task, it keeps the next message from having done again what the run may have done.
+        if (interrupted && !sources.isInterruptionTold(runId)) sources.commit(INTERRUPTED, taskId);
         workflow.tellWhatBecame(run, taskId);
         // The conversation says already that the connection is missing.
         if (lacksJira(run)) await workflow.handleWorkflowRun(run, { showStatusDialog: false });
@@ -171,10 +182,14 @@ export function createTaskWorkflowRecovery(sources: WorkflowRecoverySources): Ta
     isCurrent: () => boolean,
     since?: SinceAsked,
   ): Promise<void> {
-    const handled = await workflow.handleWorkflowRun(run, {
-      showStatusDialog: false,
-      ...(since && { since }),
-    });
+    const handled = await workflow
+      .handleWorkflowRun(run, { showStatusDialog: false, ...(since && { since }) })
+      .catch((failure: unknown) => {
+        if (!isRuntimeLost(failure)) throw failure;
+        sources.commit(INTERRUPTED, taskId);
+        return null;
+      });
+    if (!handled) return;
     const hasGoneOn = handled !== run;
     // The conversation says already what is missing.
     const isNews = hasGoneOn || (isCurrent() && !lacksInputs(run));
