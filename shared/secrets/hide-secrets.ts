@@ -207,7 +207,8 @@ function createReplacer(secrets: readonly string[], isSure = (_secret: string) =
         (isUnlikeOthers(secret) && (!isFewDigits(secret) || isSure(secret))) ||
         told.includes(secret) ||
         isAlone(text, at, end) ||
-        (secret.length >= 6 && (isSure(secret) || SPOKEN_OF.test(text)));
+        (secret.length >= 6 && (isSure(secret) || SPOKEN_OF.test(text))) ||
+        (isSure(secret) && isAnswer(text, at, end));
       return isMeant ? standIn(secret) : secret;
     });
   };
@@ -226,6 +227,12 @@ export const isTerm = (name: string, value: unknown) =>
   ) &&
   typeof value === 'string' &&
   /^[\w.-]+$/.test(value);
+
+/** Is an answer of few words, or a part of one: "4471 and Tiger", "Tiger, please". There a short word means nothing else. */
+const isAnswer = (text: string, start: number, end: number) =>
+  text.length < 60 &&
+  /^(?:.*(?:[,;/\n]|['’]s|\s(?:and|und|is|ist))\s+)?$/isu.test(text.slice(0, start)) &&
+  /^(?:[.!]?$|\s*[,;/\n]|\s+(?:and|und)\s)/iu.test(text.slice(end));
 
 /** The whole text, the words between quotes, or what a field holds in the text of a page: `- textbox "Gate" [ref=e5]: 4711`. */
 const isAlone = (text: string, start: number, end: number) =>

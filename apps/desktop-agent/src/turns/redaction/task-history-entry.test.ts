@@ -207,6 +207,15 @@ test.each([
   expect(sanitizeTaskHistoryEntry({ id: question, told: message })).toMatchObject({ told: text });
 });
 
+test('a short word is hidden where it answers, and elsewhere it is any word', () => {
+  const question = 'Which door code, and which wifi key?';
+  noteTypedSecrets('4471 and Tiger', 'thread-11', ['Go on', question]);
+  const told = ['4471 and Tiger', "it's Tiger, thanks", 'A Tiger and a lion'];
+  expect(sanitizeTaskHistoryEntry({ id: 'thread-11', told })).toMatchObject({
+    told: ['[redacted] and [redacted]', "it's [redacted], thanks", 'A Tiger and a lion'],
+  });
+});
+
 test('few digits are hidden in their own task, and elsewhere only where they are called a secret', () => {
   noteTypedSecrets('The PIN has changed, 3377 I think. The gate opens with 3388.', 'thread-7');
   const told = 'Convert 3377 feet, and 3388. Is 3388 euro much? The gate code is 3388';
