@@ -262,8 +262,13 @@ function needOf({ accountEmail }: Invitation, readOnly = false) {
   return { permissions: ['calendar'], readOnly, expectedAccountEmail: accountEmail } as const;
 }
 
+/** HTML knows these signs also without a semicolon: a link with "&region=" would become another one. */
+const SHORT_SIGNS =
+  '[AEIOUaeiou](?:acute|circ|grave|uml)|[ANOano]tilde|[Aa]ring|[Cc]cedil|[Oo]slash|[Yy]acute|AElig|aelig|ETH|eth|THORN|thorn|szlig|yuml|AMP|amp|COPY|copy|GT|gt|LT|lt|QUOT|quot|REG|reg|brvbar|cedil|cent|curren|deg|divide|frac(?:12|14|34)|iexcl|iquest|laquo|macr|micro|middot|nbsp|not|ord[fm]|para|plusmn|pound|raquo|sect|shy|sup[123]|times|uml|yen';
+const READ_AS_HTML = new RegExp(`&(?=#?\\w+;|#[xX]?\\d|${SHORT_SIGNS})|<(?=[A-Za-z/!?])`, 'g');
+
 /** Google reads a description as HTML. Guests with another calendar see the text as it is sent, so little is escaped. */
-const asWritten = (text: string) => text.replace(/&(?=#?\w+;)|<(?=[a-z/!?])/gi, escapeHtml);
+const asWritten = (text: string) => text.replace(READ_AS_HTML, escapeHtml);
 
 function eventContent({ title, description, attendees }: Invitation) {
   return {

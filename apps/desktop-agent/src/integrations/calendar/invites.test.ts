@@ -70,13 +70,21 @@ test('what was changed in the card stays changed when the next message changes s
   const task = { ...draft, startsAt: '2027-03-01 12:00', attendees: [BOB, 'zoe@example.com'] };
   const { permission } = await turn({ action, task: { ...task, description: 'Bring the contract.' } });
   const { approvalToken } = membersOf(permission);
-  const inputs = { title: 'Lunch', attendees: BOB, description: 'Q&A: <name> &lt; 3' };
+  const inputs = {
+    title: 'Lunch',
+    attendees: BOB,
+    description: 'Q&A: <name> &lt; 3, https://a.test/?id=1&b=2&region=eu',
+  };
   await post('/api/permissions/revise-calendar', { approvalToken, inputs });
   const details = { relationship: 'continue_pending' };
   const next = await turn({ action, task: { durationMinutes: 90 }, details });
   await approve(next);
   expect(await sentEvents()).toMatchObject([
-    { summary: 'Lunch', description: 'Q&A: &lt;name> &amp;lt; 3', attendees: [{ email: BOB }] },
+    {
+      summary: 'Lunch',
+      description: 'Q&A: &lt;name> &amp;lt; 3, https://a.test/?id=1&b=2&amp;region=eu',
+      attendees: [{ email: BOB }],
+    },
   ]);
 });
 

@@ -176,7 +176,9 @@ export async function searchJiraIssueAssigneeWithApi(
     const api = { status: reply.status, statusText: reply.statusText };
     return { ok: false, source, query, message, api, providerStatus: reply.status };
   }
-  const [issue] = issuesOf(session, reply);
+  const issues = issuesOf(session, reply);
+  // Others that mention the same words may have changed later.
+  const issue = issues.find(({ summary }) => summary?.toLowerCase() === query.toLowerCase()) ?? issues[0];
   if (!issue) {
     const message = 'I searched Jira through the API but could not find a matching issue.';
     return { ok: false, source, query, message, api: { jql, resultCount: 0 } };

@@ -39,6 +39,12 @@ test('a credential is checked, never given back, and then answers questions', as
   });
   expect(jira.calls.at(-1)?.body.jql).toBe(String.raw`text ~ "a\" OR b\\" ORDER BY updated DESC`);
 
+  const mentions = { key: 'WEB-9', fields: { summary: 'Write down why the login fails' } };
+  jira.interfere([200, { issues: [mentions, { key: 'WEB-7', fields: { summary: 'Login fails' } }] }]);
+  expect(await turn('jira_issue_lookup', 'read', { url_or_query: 'login fails' })).toMatchObject({
+    extraction: { data: { issue_key: 'WEB-7' } },
+  });
+
   jira.interfere('hang up');
   const lost = await turn('jira_issue_lookup', 'read', { url_or_query: 'login' });
   expect(lost.message).toBe('Jira could not be reached. Check your connection, then try again.');
