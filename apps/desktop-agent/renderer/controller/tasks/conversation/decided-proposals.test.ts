@@ -47,6 +47,7 @@ function openPage() {
   const subject = { what: 'Create list.txt', where: 'Notes' };
   vi.stubGlobal('window', {
     OrvanRenderer: {
+      surfaceState: () => ({ subscribe: () => () => {} }),
       getFeature: (name: string) => ({ taskInput: questions, todos, taskExecution })[name] ?? proposals,
     },
     OrvanApi: {
@@ -65,6 +66,7 @@ function openPage() {
   });
   const none = { threadId: '', task: null };
   const beside = new Map<string, { threadId: string; task: null }>();
+  const panel = { isShown: true };
   const parts = {
     stores: {
       tabs: { get: (taskId: string) => (taskId === 'mine' ? mine : undefined) },
@@ -73,9 +75,10 @@ function openPage() {
       workspace: { snapshot: () => ({ selectedTabDocumentKind: 'web' }) },
       browser: { snapshot: () => ({ openBrowserPageState: [] }) },
     },
+    askPanel: { isShown: () => panel.isShown },
     askSession: {
       thread: () => beside.get('shown') ?? none,
-      threads: { get: (viewId: string) => beside.get(viewId) ?? none },
+      threads: { get: (viewId: string) => beside.get(viewId) ?? none, subscribe: () => () => {} },
     },
     lifetime: { add: () => {} },
     chromeSources: { provide: (sources: object) => Object.assign(joined, sources) },
@@ -127,6 +130,7 @@ function openPage() {
     catchUp: caughtUp.resolve,
     ask: (threadId: string, privateSession = false) => joined.hear({ ...change, threadId, privateSession }),
     needsAnswer: (taskId: string, viewId = '') => joined.needsAnswer(taskId, viewId),
+    panel,
     showBeside: (viewId: string, threadId: string) => beside.set(viewId, { threadId, task: null }),
   };
 }
@@ -155,12 +159,14 @@ test('the tabs tell what has waited since before the window was opened', async (
 });
 
 test('a tab is marked for the conversation beside it, unless that is on screen beside another', () => {
-  const { tell, needsAnswer, showBeside } = openPage();
+  const { tell, needsAnswer, showBeside, panel } = openPage();
   showBeside('other', 'chat');
   tell('asked', 'waits', 'chat');
   expect(needsAnswer('', 'other')).toBe(true);
   showBeside('shown', 'chat');
   expect(needsAnswer('', 'other')).toBe(false);
+  panel.isShown = false;
+  expect(needsAnswer('', 'other')).toBe(true);
 });
 
 test('what a private task wants to do stands in no notification', async () => {

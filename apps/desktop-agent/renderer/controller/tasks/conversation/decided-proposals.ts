@@ -27,15 +27,29 @@ export function followProposals(page: PageParts): void {
     return snapshot ? snapshot.result?.status === 'needs_input' : askedBefore.includes(taskId);
   };
 
+  /** The conversation beside the page on screen, while it waits for the person. Other tabs may share it. */
+  function waitingInView(): string {
+    const { threadId } = page.askSession.thread();
+    return page.askPanel.isShown() && proposals.isWaiting(threadId) ? threadId : '';
+  }
+  let wasInView = '';
+  function followView(): void {
+    const inView = waitingInView();
+    if (inView !== wasInView) queueMicrotask(() => page.browserChrome.renderOpenBrowserPages());
+    wasInView = inView;
+  }
+
   page.chromeSources.provide({
     needsAnswer: (taskId, viewId) =>
       asks(taskId) ||
       (taskId !== '' && questions.describe(taskId) !== null) ||
       [taskId, page.askSession.threads.get(viewId).threadId].some(
-        // Several tabs may share the conversation that is on screen.
-        (id) => id && id !== page.askSession.thread().threadId && proposals.isWaiting(id),
+        (id) => id && id !== waitingInView() && proposals.isWaiting(id),
       ),
   });
+  const panel = window.OrvanRenderer.surfaceState('browserAssistantPanel');
+  page.lifetime.add(panel.subscribe('browser-assistant-panel', followView));
+  page.lifetime.add(page.askSession.threads.subscribe(followView));
 
   /** What was approved in another window, by task, and what ends its being shown at work here. */
   const workElsewhere = new Map<string, () => void>();
