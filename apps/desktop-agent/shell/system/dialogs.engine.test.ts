@@ -77,6 +77,27 @@ test('what is typed right after Escape in a menu goes to the page that had the k
   await expect.poll(() => page.evaluate('document.querySelector("input").value')).toBe('Copy that');
 });
 
+test('what is typed right after the answer to a question arrives whole where the keyboard was', async () => {
+  const { page } = window;
+  await page.load('data:text/html,<input autofocus>');
+  await page.pointer({ type: 'click', x: 20, y: 20 });
+  await expect.poll(() => page.state.focused).toBe(true);
+  const { session } = insideOf(started.shell).framePages.any(window);
+  for (const answer of ['Enter', ' ', 'Enter']) {
+    const asked = started.shell.dialogs.message({ window, message: 'Leave?', buttons: ['Stay', 'Leave'] });
+    await expect.poll(person.read).toContain('Leave?');
+    await person.key(answer);
+    // Each comes to whoever has the keyboard by then.
+    for (const key of 'Dear Ada, ')
+      for (const type of ['keyDown', 'keyUp'] as const)
+        await session.send('Input.dispatchKeyEvent', { type, key, ...(type === 'keyDown' && { text: key }) });
+    expect(await asked).toMatchObject({ button: 0 });
+  }
+  await expect
+    .poll(() => page.evaluate('document.querySelector("input").value'))
+    .toBe('Dear Ada, '.repeat(3));
+});
+
 test('a question waits for the end of a word, and gives way to a key that leads to another page', async () => {
   const { page } = window;
   await page.load('data:text/html,<input autofocus>');

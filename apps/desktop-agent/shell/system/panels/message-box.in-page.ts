@@ -114,9 +114,7 @@ export function showMessageBox(settings: MessageBoxSettings): Promise<GivenAnswe
     function putOff(clickedAt?: Point): void {
       const texts = inputs.map(({ value }) => value);
       const given = { button: cancelButton, checked: false, isPutOff: true, texts };
-      answer({ ...given, ...(clickedAt && { clickedAt }) }, { leadsAway: true });
-      // At once: what is typed next is no longer meant for it.
-      dialog.remove();
+      answer({ ...given, ...(clickedAt && { clickedAt }) });
     }
     dialog.setAttribute('role', 'alertdialog');
     dialog.setAttribute('aria-label', title || message);

@@ -17,8 +17,7 @@ export interface PanelKit {
 
 export interface Panel<Answer> {
   readonly dialog: HTMLDialogElement;
-  /** `leadsAway`: the person has gone on elsewhere, and the keyboard follows them there. */
-  answer(answer: Answer, habits?: { readonly leadsAway: boolean }): void;
+  answer(answer: Answer): void;
 }
 
 export type PanelScope = {
@@ -50,10 +49,8 @@ export function preparePanelKit(style: string, dark: boolean, interrupts: boolea
     return new Promise((resolve) => {
       const dialog = element('dialog', { id, className: kind });
       let given: Answer | undefined;
-      let returnsKeyboard = false;
-      const answer = (value: Answer, { leadsAway = false } = {}) => {
+      const answer = (value: Answer) => {
         given = value;
-        returnsKeyboard = !leadsAway;
         end();
       };
       // The engine closes it only a little later, and until it is gone it would get what is typed next.
@@ -71,9 +68,7 @@ export function preparePanelKit(style: string, dark: boolean, interrupts: boolea
         acceptPresses?.();
         dialog.remove();
         dimFrame();
-        // A panel that follows another at once comes before the host has heard where the keyboard went. Whoever has put
-        // it aside may be typing already: the host brings that along with the keyboard.
-        if (returnsKeyboard && document.hasFocus()) scope.shellFrame?.returnKeyboard();
+        // The person may be typing on already. The host alone moves the keyboard, and brings that along in order.
         resolve(given);
       });
       build({ dialog, answer });
