@@ -465,8 +465,10 @@ export function tellWhatIsLeft(
   }
 
   function cameTo(event: Event): void {
-    const [field] = event.composedPath();
+    const [field] = event.composedPath() as Field[];
     if (field instanceof HTMLSelectElement) found.set(field, stateOf(field));
+    // The page may be in the midst of showing it.
+    if (field && shown.has(field) && pressedAt > 0) setTimeout(() => putBackNow());
   }
 
   /** Notes that the site has a choice. It shows that from now on, unless somebody changes it there. */
@@ -487,11 +489,21 @@ export function tellWhatIsLeft(
     tellSoon();
   }
 
-  function hasSendButton(field: Field): boolean {
+  const hasSendButton = (field: Field) => sendButtonsOf(field).length > 0;
+
+  function sendButtonsOf(field: Field): readonly Element[] {
     // An editor may have a frame of its own in the form.
     const form = isEditor(field) ? (field.closest('form') ?? frameElement?.closest('form')) : field.form;
-    return [...(form?.elements ?? [])].some((element) => 'type' in element && element.type === 'submit');
+    return [...(form?.elements ?? [])].filter((element) => 'type' in element && element.type === 'submit');
   }
+
+  /**
+   * Whether a text is out of sight together with all that could send it. Many lists show the field of an entry only while
+   * somebody changes that, and save whatever is left.
+   */
+  const isPutAway = (field: Field) =>
+    !(isChoice(field) || isEditor(field)) &&
+    ![field, ...sendButtonsOf(field)].some((one) => one.checkVisibility({ visibilityProperty: true }));
 
   /**
    * What the site has got of a text that it had before, it shows from now on, unless somebody changes it there. An editor
@@ -988,7 +1000,8 @@ export function tellWhatIsLeft(
           // The text that the page itself puts there may still be on its way.
           return Boolean(left.before) && !isChanged(field) && !isOver;
         const isKnown = pressedAt > 0 || isEditor(field) || !left.quiet;
-        if (!isKnown && show(field, left.value)) return true;
+        const waitsForPerson = isPutAway(field);
+        if ((waitsForPerson || !isKnown) && (show(field, left.value) || waitsForPerson)) return true;
         const former = isChosen ? (left.before ?? '') : stateOf(field);
         fill(field, start ?? left);
         if (isChoice(field) && !takenBack.has(left)) chosenAgain.set(field, { left, former });

@@ -456,6 +456,56 @@ test('a text for an entry whose fields are shown on demand waits for that very e
   await expect.poll(() => view.evaluate('document.querySelector("textarea").value')).toBe(NOTE);
 });
 
+test('a half-written change to an entry of a list is not saved before somebody opens that entry again', async () => {
+  const entries = ['Wash moped', 'Feed cat'].map(
+    (name) => `<li><button>${name}</button><input value="${name}" hidden></li>`,
+  );
+  await using site = await startTestSite({
+    // It keeps what it hears of, and saves that when the field is left. Its form begins with the last step.
+    '/list': `<!doctype html><title>List</title><ul>${entries.join('')}</ul>
+      <form><textarea name="step" hidden></textarea><button>Send</button></form><script>
+      for (const entry of document.querySelectorAll('li')) {
+        const [button, field] = entry.children;
+        let text = field.value;
+        button.onclick = () => { field.hidden = false; field.value = text; field.focus(); };
+        field.oninput = () => (text = field.value);
+        field.onblur = () => { fetch('/save?' + text); field.hidden = true; };
+      }</script>`,
+  });
+  await using stage = await openTestTabs();
+  await stage.openWindow();
+  const url = `${site.origin}/list`;
+  const tab = await stage.open(url);
+  const { view } = tab;
+  const saved = () => site.requests.flatMap((request) => request.url?.match(/save\?(.*)/)?.[1] ?? []);
+  const shown = () =>
+    view.evaluate('[...document.querySelectorAll("textarea, li input")].map((one) => one.value)');
+  const open = async () => {
+    await view.evaluate('document.querySelector("li button").focus()');
+    await view.press({ key: 'Enter' });
+  };
+  await view.focus();
+  await view.evaluate(
+    'document.querySelector("textarea").hidden = false; document.querySelector("textarea").focus()',
+  );
+  await view.insertText(NOTE);
+  await open();
+  await view.press({ key: 'End' });
+  await view.insertText(' twice');
+  await expect.poll(stage.leftPages).toContain('moped twice');
+
+  await crash(stage, tab);
+  await stage.tabs.reloadBrowserPage(tab);
+  await stage.loaded(url);
+  await view.focus();
+  for (const key of ['Tab', 'Tab']) await view.press({ key });
+  await expect.poll(shown).toContain(NOTE);
+  expect(saved()).toEqual([]);
+  await open();
+  await view.press({ key: 'Tab' });
+  await expect.poll(saved).toEqual(['Wash%20moped%20twice']);
+});
+
 type Draw = (name: string, people: readonly string[], box: string) => string;
 test.each<[string, Draw]>([
   [
