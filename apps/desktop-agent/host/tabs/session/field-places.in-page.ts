@@ -7,6 +7,8 @@ export interface FieldPlace {
   readonly around?: FieldSurroundings | undefined;
   /** The words that tell whose it is, where a page shows one of several at the same address, such as chats. */
   readonly title?: readonly string[] | undefined;
+  /** What its headings, and what was chosen in the list before it, are called as a whole. */
+  readonly names?: readonly string[] | undefined;
 }
 
 export interface FieldSurroundings {
@@ -27,14 +29,15 @@ export interface FieldPlaces<Field extends FindableField> {
   surroundingsOf(field: Field): FieldSurroundings | undefined;
   /** What the headings over a field say, and what it is called itself. */
   titleOf(field: Field): readonly string[];
+  namesOver(field: Field): readonly string[];
   /** The field itself, and all that it stands in. */
   partsAround(field: Field): readonly Element[];
   /** Finds fields as the page is now. `asSent`: its scripts, which may hide one by its type, have yet to run. */
   finder(asSent?: boolean): (place: FieldPlace) => Field | undefined;
   /** A title without a text that stands there as a whole. */
   withoutEcho(title: readonly string[], text: string): readonly string[];
-  /** Whether all words of this title are there. Otherwise it is another's. */
-  hasTitle(field: Field, title: readonly string[]): boolean;
+  /** Whether all words of its title are there, and its names aren't another's now. */
+  hasTitle(field: Field, place: Pick<FieldPlace, 'title' | 'names'>): boolean;
 }
 
 /** `isTheirs` tells the fields that the person has changed: what they hold says nothing about the page. */
@@ -172,6 +175,14 @@ export function createFieldPlaces<Field extends FindableField>(
     });
   }
 
+  /** All that stands before a field, from the closest outwards. */
+  function* standingOver(field: Field, selector: string): Generator<Element> {
+    for (const part of partsAround(field))
+      for (let beside = part.previousElementSibling; beside; beside = beside.previousElementSibling)
+        for (const one of [beside, ...beside.querySelectorAll(selector)].toReversed())
+          if (one.matches(selector)) yield one;
+  }
+
   /**
    * The headings over a field, from the closest outwards: "Reply" may stand below "Ticket 1". What was chosen in a list
    * is one of the lowest level.
@@ -179,17 +190,15 @@ export function createFieldPlaces<Field extends FindableField>(
   function headingsOver(field: Field): readonly Element[] {
     const headings: Element[] = [];
     let level = Infinity;
-    for (const part of partsAround(field))
-      for (let beside = part.previousElementSibling; beside; beside = beside.previousElementSibling)
-        for (const one of [beside, ...beside.querySelectorAll(`${HEADINGS}, ${CHOSEN}`)].toReversed()) {
-          const isHeading = one.matches(HEADINGS);
-          if (!(isHeading || one.matches(CHOSEN)) || levelOf(one) >= level) continue;
-          const around = isHeading && one.closest(headings.length > 0 ? `${ENTRIES}, ${SECTIONS}` : ENTRIES);
-          if ((around && !around.contains(field)) || tellingIn(one).length === 0) continue;
-          headings.push(one);
-          level = levelOf(one);
-          if (level === 1) return headings;
-        }
+    for (const one of standingOver(field, `${HEADINGS}, ${CHOSEN}`)) {
+      if (levelOf(one) >= level) continue;
+      const around =
+        one.matches(HEADINGS) && one.closest(headings.length > 0 ? `${ENTRIES}, ${SECTIONS}` : ENTRIES);
+      if ((around && !around.contains(field)) || tellingIn(one).length === 0) continue;
+      headings.push(one);
+      level = levelOf(one);
+      if (level === 1) break;
+    }
     return headings;
   }
 
@@ -204,16 +213,20 @@ export function createFieldPlaces<Field extends FindableField>(
       .filter((one) => !one.closest(WRITTEN_IN))
       .map((one) => [...one.childNodes].map((node) => (node instanceof Text ? node.data : ' ')).join(''));
 
+  /** Initials may stand before it. */
+  const isName = (text: string) => /\p{L}{3}|\p{Lo}{2}/u.test(text);
+  const plainly = (text: string) => text.replace(CHANGING, ' ').replace(/\s+/g, ' ').trim();
+
   function tellingIn(element: Element): readonly string[] {
     const texts = textsIn(element);
     if (GREETS.test(texts.join(' '))) return [];
-    // Beside a name there, it often says when somebody was there last. Initials may stand before it.
-    const name = texts.find((text) => /\p{L}{3}|\p{Lo}{2}/u.test(text));
+    // Beside a name there, it often says when somebody was there last.
+    const name = texts.find(isName);
     return (name && !element.matches(TITLES) ? [name] : texts).flatMap(tellingWords);
   }
 
   function tellingWords(text: string): readonly string[] {
-    const plain = text.replace(CHANGING, ' ').replace(/\s+/g, ' ').trim();
+    const plain = plainly(text);
     if (GREETS.test(plain)) return [];
     return [...plain.split(' ').filter((word) => TELLS.test(word)), ...(plain.match(NUMBERED) ?? [])];
   }
@@ -227,9 +240,41 @@ export function createFieldPlaces<Field extends FindableField>(
     return [...new Set([...around, ...own.flatMap(tellingWords)])].slice(0, MOST_WORDS);
   }
 
-  function hasTitle(field: Field, title: readonly string[]): boolean {
+  function namesOver(field: Field): readonly string[] {
+    const elements = [...headingsOver(field)];
+    for (const chosen of standingOver(field, CHOSEN)) {
+      if (tellingIn(chosen).length === 0) continue;
+      elements.push(chosen);
+      break;
+    }
+    return elements.flatMap((one) => textsIn(one).filter(isName).slice(0, 1).map(plainly));
+  }
+
+  /**
+   * Whether a field stands under another name of those that the page lists: "Team Blue" in place of "Team", or another
+   * chat is chosen. What a page adds to a name is no name of its own.
+   */
+  function isUnderAnother(field: Field, names: readonly string[]): boolean {
+    const now = namesOver(field);
+    const former = names.filter((name) => !now.includes(name));
+    const fresh = now.filter((name) => !names.includes(name));
+    if (former.length === 0 || fresh.length === 0) return false;
+    const headings = headingsOver(field).filter((one) => one.matches(HEADINGS));
+    const listed = new Set<string>();
+    const nodes = document.createTreeWalker(document.body, NodeFilter.SHOW_TEXT);
+    while (nodes.nextNode()) {
+      const { nodeValue, parentElement } = nodes.currentNode;
+      const name = plainly(nodeValue ?? '');
+      const isSought = former.includes(name) || fresh.includes(name);
+      if (!isSought || headings.some((one) => one.contains(parentElement))) continue;
+      if (parentElement?.checkVisibility()) listed.add(name);
+    }
+    return [former, fresh].every((some) => some.some((name) => listed.has(name)));
+  }
+
+  function hasTitle(field: Field, { title = [], names = [] }: Pick<FieldPlace, 'title' | 'names'>): boolean {
     const now = new Set(titleOf(field));
-    return title.every((word) => now.has(word));
+    return title.every((word) => now.has(word)) && !isUnderAnother(field, names);
   }
 
   /** The fields around which most of the words stand, and at least half of those of each part. */
@@ -254,6 +299,7 @@ export function createFieldPlaces<Field extends FindableField>(
     byKind,
     surroundingsOf,
     titleOf,
+    namesOver,
     partsAround,
     withoutEcho(title, text) {
       const words = tellingWords(text);

@@ -298,6 +298,7 @@ export function tellWhatIsLeft(
             place,
             around: surroundings.get(field),
             title: titleFor(field, state),
+            names: places.namesOver(field),
             value,
             markup: hasRoom ? markup : undefined,
             before,
@@ -849,9 +850,9 @@ export function tellWhatIsLeft(
    * The page may show another chat, ticket or the like now. What was left waits for its own. With just the person's own
    * text, as the site had got it, it is the same one, whatever that is called by now.
    */
-  function isForAnother(field: Field, { title = [], later }: LeftField): boolean {
-    if (places.hasTitle(field, title)) return false;
-    const own = later?.before?.trim();
+  function isForAnother(field: Field, left: LeftField): boolean {
+    if (places.hasTitle(field, left)) return false;
+    const own = left.later?.before?.trim();
     return !own || stateOf(field).trim() !== own;
   }
 

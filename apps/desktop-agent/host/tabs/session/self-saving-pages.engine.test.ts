@@ -576,8 +576,8 @@ test.each<[string, Draw]>([
 
 test('a text comes back where its page has changed a little, and waits where the page shows another thing', async () => {
   const box = '<textarea placeholder="Answer"></textarea>';
-  const chosen = (...names: string[]) =>
-    `<ul>${names.map((name, place) => `<li ${place ? '' : 'class="selected"'}>${name} <small>${place} min ago</small></li>`).join('')}</ul>${box}`;
+  const chosen = (one: string, other: string, heading = '') =>
+    `<ul>${[one, other].map((name, place) => `<li ${place ? '' : 'class="selected"'}>${name} <small>${place} min ago</small></li>`).join('')}</ul>${heading}${box}`;
   const same = [
     [`<h2>Good morning, Anna</h2>${box}`, `<h2>Good evening, Anna</h2>${box}`],
     [`<h2>Shop 9:15 AM</h2>${box}`, `<h2>Shop 2:40 PM</h2>${box}`],
@@ -586,6 +586,11 @@ test('a text comes back where its page has changed a little, and waits where the
     [`<h2>You have 3 new messages</h2>${box}`, `<h2>You have 120 new messages</h2>${box}`],
     [`<h2>New post</h2><textarea oninput="previousSibling.append(' Not saved')"></textarea>`],
     [`<h2>New contact</h2><input oninput="previousSibling.textContent = value">`],
+    [`<h2>Mia</h2>${box}`, `<b>Mia</b><h2>Mia is here</h2>${box}`],
+    [
+      `<div class="current">First advert</div><h2>News</h2>${box}`,
+      `<div class="current">Next advert</div><h2>News</h2>${box}`,
+    ],
   ];
   const others = [
     [`<h2>How do bees find home?</h2>${box}`, `<h2>Why do leaves turn red?</h2>${box}`],
@@ -601,6 +606,8 @@ test('a text comes back where its page has changed a little, and waits where the
       '<h2>Chat</h2><label>To Bob <textarea></textarea></label>',
     ],
     [chosen('Anna', 'Bob'), chosen('Bob', 'Anna')],
+    [chosen('Carl', 'Dora', '<h2>Messages</h2>'), chosen('Dora', 'Carl', '<h2>Messages</h2>')],
+    [`<p>Team</p><p>Team Blue</p><h2>Team</h2>${box}`, `<p>Team</p><p>Team Blue</p><h2>Team Blue</h2>${box}`],
   ];
   const pages = [...same, ...others];
   let visits = 0;
