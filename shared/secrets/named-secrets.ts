@@ -267,9 +267,9 @@ export function maskNamed(text: string, mask: Mask): string {
   let above = '';
   return text.replace(PARAGRAPH, (lines, at: number) => {
     // Before the secret itself has come, the names of several things may stand above their values.
-    const isAmount = label.hasValue && IS_AMOUNT.test(above);
+    const isOther = label.hasValue && OTHER_LABEL.test(above);
     if (lines.trim()) above = lines;
-    const isValue = !isAmount && at - label.end < REACH && VALUE_ALONE.test(lines);
+    const isValue = !isOther && at - label.end < REACH && VALUE_ALONE.test(lines);
     const masked = maskCandidates(
       lines,
       mask,
@@ -288,9 +288,17 @@ export function maskNamed(text: string, mask: Mask): string {
 
 export const YEAR = /^(?:19|20)\d\d$/;
 const IS_NAMED = new RegExp(ON_PAGE, 'iu');
-/** A line that says nothing else: "Amount", "Total amount (EUR)", `- term [ref=e4]: Amount` */
-const IS_AMOUNT =
-  /^[ \t]*(?:- [a-z]+(?: \[[^\]]{1,40}\])*:?[ \t]+)?["']?(?:(?:total|monthly|daily|available|current) )?(?:amount|total|sum|price|balance|limit|rent|deposit|fee|(?:gesamt)?betrag|summe|preis|miete|kaution|kontostand|saldo|importe|montant)(?: (?:in )?\(?(?:€|eur|euros?|usd|gbp|chf)\)?)?:?["']?(?: \[[^\]]{1,40}\])*\s*$/iu;
+/** A line that says nothing else: "Order number", "Total amount (EUR)", `- term [ref=e4]: Amount` */
+export const OTHER_LABEL = new RegExp(
+  [
+    String.raw`^[ \t]*(?:- [a-z]+(?: \[[^\]]{1,40}\])*:?[ \t]+)?["']?(?:(?:total|monthly|daily|available|current|your|ihre) )?(?:`,
+    String.raw`(?:amount|total|sum|price|balance|limit|rent|deposit|fee|(?:gesamt)?betrag|summe|preis|miete|kaution|kontostand|saldo|importe|montant)(?: (?:in )?\(?(?:€|eur|euros?|usd|gbp|chf)\)?)?`,
+    String.raw`|(?:phone|mobile|order|invoice|booking|customer) (?:number|no\.?|id)|(?:telefon|handy|bestell|rechnungs|buchungs|kunden)-?(?:nummer|nr\.?)`,
+    '|telephone|telefon|fax|order|invoice|date|bestellung|rechnung|datum',
+    String.raw`):?["']?(?: \[[^\]]{1,40}\])*\s*$`,
+  ].join(''),
+  'iu',
+);
 /** A line, or a list with the line that introduces it */
 const PARAGRAPH = /^(?![ \t]*- ).{2,40}:[ \t]*\n(?:.+(?:\n|$))+|.+/gm;
 /** How far below its name a secret may stand. */

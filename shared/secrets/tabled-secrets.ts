@@ -1,12 +1,13 @@
 // Secrets in tables and lists of values: what a column is called tells what all of its cells are, and a name at the
 // beginning of a line what stands beside it.
+import { OTHER_LABEL } from './named-secrets.ts';
 import { NAMES, nameOf, SECRET_NAMES } from './secret-names.ts';
 import { isCode, isRemark, looksChosen, looksSecret, phraseIn } from './secret-words.ts';
 
 type Mask = (secret: string) => string;
 
 export const maskTables = (text: string, mask: Mask): string =>
-  [maskBeside, maskExports, maskColumns, maskSnapshotColumns, maskLoginRows].reduce(
+  [maskCodes, maskBeside, maskExports, maskColumns, maskSnapshotColumns, maskLoginRows].reduce(
     (left, maskTable) => maskTable(left, mask),
     text,
   );
@@ -50,6 +51,34 @@ const maskBeside = (text: string, mask: Mask): string =>
     const isSecret = (isWord && PASSWORD_COLUMN.test(name)) || (!/\s/.test(value) && looksSecret(value));
     return isSecret ? lead + mask(value) : whole;
   });
+
+/** "5520 1187", "8f3k-29dk", "8f3k29dk", and few without a digit: "kfqz-wxyt" */
+const BACKUP_CODE = String.raw`(?:\d{4} \d{4}|\d{3} \d{3}|(?:(?=[a-z-]*\d)[a-z\d]{4,6}|[a-z]{4}(?=-[a-z]{4}\b)|[a-z]{5}(?=-[a-z]{5}\b))(?:-[a-z\d]{4,6})+|(?=[a-z]*\d)[a-z\d]{6,16})(?![\w-]|[.,:/]\d)`;
+const BACKUP_CODES = String.raw`(?<codes>${BACKUP_CODE}(?:[ \t,;|]+(?:(?:and|und) )?${BACKUP_CODE})*)`;
+const NAMES_CODES = new RegExp(
+  String.raw`(?:${NAMES.codes})(?!\p{L})(?:[^:\d]{0,40}:)?\s*${BACKUP_CODES}?`,
+  'diu',
+);
+/** A line that says nothing else, but perhaps the code's number and whether it was used */
+const CODES_ALONE = new RegExp(
+  String.raw`^[ \t]*(?:- [a-z]+${ATTRIBUTES}:?[ \t]+)?["']?(?:[*•-][ \t]+|\d\d?[.)]?[ \t]+)?${BACKUP_CODES}(?:[ \t]+(?:not |un)?(?:used|benutzt|verwendet))?["']?${ATTRIBUTES}:?\s*$`,
+  'diu',
+);
+/** What is told of the codes may stand between their name and them. */
+const CODES_REACH = 300;
+
+/** Codes for whoever has lost the phone, behind or below what calls them so. They may be digits alone. */
+function maskCodes(text: string, mask: Mask): string {
+  let end = 0;
+  return text.replace(/.+/g, (line, at: number) => {
+    const found = NAMES_CODES.exec(line) ?? (at < end ? CODES_ALONE.exec(line) : null);
+    if (found) end = at + line.length + CODES_REACH;
+    else if (at < end && OTHER_LABEL.test(line)) end = 0;
+    const [from, to] = found?.indices?.groups?.codes ?? [0, 0];
+    const codes = line.slice(from, to).replace(new RegExp(BACKUP_CODE, 'gi'), mask);
+    return line.slice(0, from) + codes + line.slice(to);
+  });
+}
 
 /** "name,url,username,password", as browsers and password managers export. A sentence has blanks behind its commas. */
 const EXPORT_HEADER = /^[^,;\n]{1,60}([,;])[^\s,;][^,;\n]{0,40}(?:\1[^\s,;][^,;\n]{0,40}){0,30}$/gm;

@@ -593,6 +593,22 @@ test.each([
 ])('the same in a file or a page, beside what names it: %j', (text) => findsTheMarked(text, secretsInText));
 
 test.each([
+  'Backup codes\n\nUse one when you don’t have your phone.\n\n{5520 1187}\n{0034 7716}\n\nPhone number\n\n5520 2345',
+  'Your backup codes:\n1. {5520 1187}\n2. {9034 7716}\n\nOrder number\n4711-0815',
+  'Backup codes\nMulti-factor\n{8f3k-29dk}\n{kfqz-wxyt}\nFull service\n2027',
+  '- paragraph [ref=e3]: "Your recovery codes:"\n- code [ref=e4]: {8f3k-29dk} {7hq2-kk31} {9xw3-pp40}',
+  '- heading "Backup codes" [ref=e2]\n- row "1 {5520 1187} Unused" [ref=e4]:\n  - cell "1" [ref=e5]\n  - cell "{9034 7716}" [ref=e6]',
+  'Ersatzcodes fuers Konto: {7hq2-kk31} und {9xw3-pp40}',
+  'Your app password for your device\n\n{wxyz efgh ijkl mnop}\n\nName Role Date Edit',
+  '- heading "Your app password" [level=1] [ref=e2]\n- generic [ref=e3]: {wxyz efgh ijkl mnop}',
+  'Authenticator setup key: {jbsw y3dp ehpk 3pxp}',
+  'I have 2 backup codes left for order 20261203. Which app password that will work with Outlook do I need?',
+  'The authenticator app shows some text then says nothing',
+])('codes and keys in groups are hidden behind and below their name: %j', (text) =>
+  findsTheMarked(text, secretsInText),
+);
+
+test.each([
   'Pay with my card {5500 0000 0000 0004}, valid until 11/28, security number {983}',
   'Pay with {5500 0000 0000 0004}, 11/28, the number on the back is {983}',
   'The three digits on the back are {983}',

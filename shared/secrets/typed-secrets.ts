@@ -82,10 +82,29 @@ function takeSecrets(text: string, findOthers: FindSecrets, found: (secret: stri
 /** Letters and digits as no word has them: "Zt81QmPx44Lk", but not "button-2000-xl". */
 const RANDOM_SIGNS = String.raw`(?=[\w~%+=.-]{0,60}?(?:\d[a-z]+\d|[a-z]\d+[a-z]))[\w~%+=-]{10,}(?:\.[\w~%+=-]+)*`;
 
+/**
+ * Small letters in groups of four, but not "that will work with": behind their name, or alone on a line below it. In a
+ * snapshot that is `- code [ref=e5]: pzrt wlkd hqvm xbcn`.
+ */
+const inFours = (names: string, beginsWith = '') =>
+  new RegExp(
+    [
+      String.raw`(\b(?:${names})\b(?:[^.!?\n]{0,40}?[\s:"'„“(]`,
+      String.raw`|[^]{0,200}?\n[ \t]*(?:- (?!row)[a-z]+(?: \[[^\]\n]{1,40}\])*:? )?["']?(?=[a-z2-7 ]{19,39}["']?(?: \[|\s*$))))`,
+      String.raw`(?!(?:[a-z]{4} ){0,3}(?:that|this|they|will|with|your|from|have|when|must|need|does|work|code)\b)`,
+      String.raw`${beginsWith}(?:[a-z2-7]{4} ){3}[a-z2-7]{4}(?:(?: [a-z2-7]{4}){4})?(?![\w-])`,
+    ].join(''),
+    'gim',
+  );
+
 /** Secrets that show what they are: what leads up to one, then the secret. None looks far ahead: whole pages pass here. */
 const SHAPES: readonly RegExp[] = [
   // As mail services make them for other programs: "my gmail app password pzrt wlkd hqvm xbcn"
-  /(\b(?:app(?:lication)?[ -]?(?:specific )?(?:password|passwort|kennwort)|mot de passe d['’]appli(?:cation)?)\b[^.!?\n]{0,40}?[\s:"'„“(])(?:[a-z]{4} ){3}[a-z]{4}(?![\w-])/gi,
+  inFours(
+    "app(?:lication)?[ -]?(?:specific )?(?:password|passwort|kennwort)|mot de passe d['’]appli(?:cation)?",
+  ),
+  // With a digit: "authenticator setup key: jbsw y3dp ehpk 3pxp"
+  inFours('authenticator|setup[ -]?key|2fa|totp', '(?=[a-z2-7 ]{0,18}(?:[a-z][2-7]|[2-7][a-z]))'),
   /()-----BEGIN [A-Z ]{0,30}PRIVATE KEY[A-Z ]{0,10}-----(?:[^-]|-(?!----))*(?:-----END [A-Z ]{0,50}-----)?/g,
   /(\b[a-z][a-z\d+.-]{0,20}:\/\/[^\s/?#:@]{0,200}:)[^\s/?#]{1,200}(?=@)/gi,
   new RegExp(
