@@ -28,7 +28,7 @@ export function isOwnWords(record: JsonRecord, member: string): boolean {
   if (record.role === 'user') return member === 'text' || member === 'content';
   // What is to be rewritten, and what stands in a field of a page.
   if (member === 'text') return isOneOf(record.action, WRITING_REWRITE_ACTIONS);
-  if (member === 'value') return isOneOf(record.role, ['input', 'textarea', 'textbox']);
+  if (member === 'value') return isOneOf(record.role ?? record.tag, ['input', 'textarea', 'textbox']);
   if (member === 'message') return !('ok' in record);
   // A task is called what it was asked for, a to-do what it is to bring.
   if (member === 'title') return 'command' in record || 'notes' in record;

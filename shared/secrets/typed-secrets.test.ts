@@ -694,6 +694,15 @@ test('in a record a secret is known by its name, whatever its form', () => {
   expect(withoutSecrets(record)).toEqual({ ...record, otp: masked, password: masked, value: masked });
 });
 
+test('what a field of a form holds is read as the person’s own words', () => {
+  const field = { label: 'Message for guests', tag: 'textarea', value: 'Your key is Regen5Mond, have fun' };
+  expect(withoutSecrets(field).value).toBe('Your key is [redacted], have fun');
+  const told = JSON.stringify(
+    hideSecrets({ answer: `Form: ${JSON.stringify([field])}`, fields: [field] }).question,
+  );
+  expect(told).not.toContain('Regen5Mond');
+});
+
 test('what an app lists is hidden by its names, and nothing between two of its texts', () => {
   const tasks = '[{"title":"Fix the door","due":"2027-01-04T09:00","status":"done","assignee":"@kim"}]';
   const codes = '[{"site":"Bank card","pin":"4711"}]';
