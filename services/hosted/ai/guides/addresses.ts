@@ -69,11 +69,22 @@ export function withPeople<Given extends Step>(step: Given, people: readonly str
 const OF_PEOPLE =
   /@|n['’]?t(?!\p{L})|(?<!\p{L})(?:s?he|him|hers?|his|they|them|who|all|both|every\p{L}*|nobody|only|just|not|without|except|but|instead|remove|drop|leave|take|skip|out|off|away|ihn|ihr|ihm|sie|er|alle|beide|niemand|nur|nicht|kein\p{L}*|ohne|außer|statt|raus|weg|il|elle|lui|sans|pas|seulement|sauf|sin|solo|sólo|excepto|senza|non|tranne|sem|só)(?!\p{L})/iu;
 
+const TIME =
+  '(?:\\d[\\d:.]*|one|two|three|four|five|six|seven|eight|nine|ten|eleven|twelve|half|noon|midnight|to(?:morrow|night)|\\p{L}+day|eins|zwei|drei|vier|fünf|sechs|sieben|acht|neun|zehn|elf|zwölf|halb|mittag|morgen|mittwoch|\\p{L}+tag)';
+/** "At half past one, not one", "On Sunday instead" */
+const OF_TIME = new RegExp(
+  `(?<!\\p{L})(?:only|just|not|isn['’]?t|but|instead of|nur|nicht|statt) (?:(?:at|on|um|am) )?${TIME}(?!\\p{L})|(?<!\\p{L})${TIME}(?: ?[ap]m)? instead(?!\\p{L})`,
+  'giu',
+);
+
 /** Whether a message may be about one of those for whom something is, by a word for them or by their name. */
 export function speaksOfPeople(message: string, people: readonly string[]): boolean {
   const names = people.map((one) => one.split('@')[0]?.toLowerCase() ?? '');
   const words = message.toLowerCase().match(/\p{L}{3,}/gu) ?? [];
-  return OF_PEOPLE.test(message) || words.some((word) => names.some((name) => name.includes(word)));
+  return (
+    OF_PEOPLE.test(message.replace(OF_TIME, '')) ||
+    words.some((word) => names.some((name) => name.includes(word)))
+  );
 }
 
 const NAMES = '((?:\\p{L}+(?:,\\s*|\\s+(?:and|or|und|oder)\\s+))*\\p{L}+)';
@@ -98,7 +109,37 @@ export function peopleOf(input: StepInput): string[] {
   const { attendees, recipient, messages, sheetRecipients, cc, bcc } = input;
   const mails = listOf(messages).map((one) => membersOf(one).recipient);
   const told = [attendees, recipient, cc, bcc, ...mails, sheetRecipients];
-  return JSON.stringify(told).match(/[^\s"',;<>]+@[^\s"',;<>]+/g) ?? [];
+  return [...new Set(JSON.stringify(told).match(/[^\s"',;<>]+@[^\s"',;<>]+/g))];
+}
+
+/** Separate mails to all for whom they wait, when only some are changed: who was to get the same text still does. */
+export function lettersToAll(now: StepInput, before: StepInput): StepInput[] {
+  const letterTo = (input: StepInput, person = '') =>
+    listOf(input.messages)
+      .map((one): StepInput => membersOf(one))
+      .find((one) => peopleOf(one).includes(person)) ?? input;
+  // An address may begin with no name.
+  const nameIn = (address: string) => /^\p{L}+/u.exec(address)?.[0] ?? address;
+  const [reader = ''] = peopleOf(now);
+  const changed = letterTo(now, reader);
+  return peopleOf(before).map((recipient) => {
+    const { subject, body } = letterTo(before, recipient);
+    const own = peopleOf(now).includes(recipient) ? letterTo(now, recipient) : undefined;
+    if (own) return { recipient, subject: own.subject || subject, body: own.body || body };
+    // "Hi Ana" is "Hi Bob" to him.
+    const name = nameIn(recipient).replace(/^./u, (first) => first.toUpperCase());
+    const asToThem = (text: unknown) =>
+      textOf(text).replace(
+        new RegExp(`(?<!\\p{L})${RegExp.escape(nameIn(reader))}(?!\\p{L})`, 'giu'),
+        () => name,
+      );
+    const isSame = asToThem(letterTo(before, reader).body) === body;
+    return {
+      recipient,
+      subject: (isSame && asToThem(changed.subject)) || subject,
+      body: (isSame && asToThem(changed.body)) || body,
+    };
+  });
 }
 
 export const ADDRESS = '[^\\s"\'’,;:<>()/]+@[^\\s"\'’,;:<>()/]*[^\\s"\'’,;:<>()/.!?]';

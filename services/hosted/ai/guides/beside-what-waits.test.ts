@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util';
 import { expect, test } from 'vitest';
 import { type JsonRecord, membersOf } from '#shared/checks.ts';
 import { answerWithModel } from '../model/model-answers.ts';
@@ -410,6 +411,36 @@ test('a yes to an invitation, with a mail to somebody else beside it, keeps its 
   expect(finish(reply, facts)).toMatchObject({ data: { relationship: 'continue_pending', task_plan } });
 });
 
+test.each<[Step, Step]>([
+  [meet('ada@a.test, eva@a.test', 12), meet('ada@a.test, bob@a.test', 11)],
+  [mail('eva@a.test', 'Late', 'I come at 10.'), mail('bob@a.test', 'Late', 'I come at 9.')],
+  [save('/x/b.txt', 'Milk'), save('a.txt', 'Eggs')],
+  [{ action: 'send_email_batch', input: { messages: [late.input, keys.input] } }, late],
+])('a plain yes to %j, planned as %j, changes nothing of it', ({ action, input }, step) => {
+  const task = { action, ...input };
+  const facts = { message: 'Yes, send it', everyone, actionCatalog, pendingTask: task };
+  const agreed = { action, service: null, description: '' };
+  const isAsShown = (reply: object, told: JsonRecord) =>
+    expect(membersOf(finish(reply, told)).data).toMatchObject({
+      relationship: 'continue_pending',
+      task: expect.toSatisfy((one) => isDeepStrictEqual(one, agreed)),
+    });
+  for (const relationship of ['continue_pending', 'new_task', undefined])
+    isAsShown({ steps: [step], relationship }, facts);
+  // Of several, the last one.
+  const alsoWaiting = [{ action, ...step.input, waitingId: '1' }];
+  const both = { ...facts, pendingTask: { ...task, waitingId: '2', alsoWaiting } };
+  isAsShown({ steps: [step] }, both);
+  // Also as a step of a longer task, whose other steps go on with it.
+  const steps = [step, rent].map((one, at) => ({
+    id: `step${at}`,
+    capability: one.action,
+    input: one.input,
+  }));
+  const pendingTask = { action: 'task_plan', taskPlan: { steps }, pendingStep: { id: 'step0', task } };
+  isAsShown({ steps: [step, rent], drops_rest: true }, { ...facts, pendingTask });
+});
+
 test.each<[string, JsonRecord, object]>([
   ['My name is missing', {}, { goal: { effect: 'state_change' }, task: { sends: true } }],
   ['My name is missing, don’t send it yet', {}, { goal: { effect: 'state_change' }, task: { sends: false } }],
@@ -471,6 +502,8 @@ test.each<[string, Step, Step, JsonRecord]>([
 
 test.each([
   ['No, make it 4 pm', 'bob@a.test, eva@a.test'],
+  ['It is at half past one, not one', 'bob@a.test, eva@a.test'],
+  ['On Monday instead', 'bob@a.test, eva@a.test'],
   ['Eva is ill', 'bob@a.test'],
   ['At 4 pm, without her', 'bob@a.test'],
 ])('"%s", planned twice for Bob alone, is for %s', (message, people) => {
@@ -482,6 +515,25 @@ test.each([
     const reply = { steps: [step], relationship: 'continue_pending' };
     const facts = { message, everyone, actionCatalog, pendingTask };
     expect(stoodBy(reply, facts)).toMatchObject({ data: { task: { [name]: people } } });
+  }
+});
+
+test.each([
+  ['Hi Eva, lunch is at 1.', 'Hi Eva, lunch is at 2.'],
+  ['Bring wine.', 'Bring wine.'],
+])('of separate mails, one that says "%s" goes on as "%s" when only the other is planned', (body, now) => {
+  const to = (recipient: string, text: string) => ({ recipient, subject: 'Lunch', body: text });
+  const messages = [to('bob@a.test', 'Hi Bob, lunch is at 1.'), to('eva@a.test', body)];
+  const pendingTask = { action: 'send_email_batch', messages };
+  const facts = { message: 'Lunch is at two, not one', everyone, actionCatalog, pendingTask };
+  const changed = to('bob@a.test', 'Hi Bob, lunch is at 2.');
+  const task = { action: 'send_email_batch', messages: [changed, to('eva@a.test', now)] };
+  for (const step of [
+    { action: 'send_email', input: changed },
+    { action: 'send_email_batch', input: { messages: [changed] } },
+  ]) {
+    const reply = { steps: [step], relationship: 'continue_pending' };
+    expect(stoodBy(reply, facts)).toMatchObject({ data: { task } });
   }
 });
 

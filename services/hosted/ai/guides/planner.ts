@@ -41,6 +41,7 @@ import { ACTION_GUIDES, type Effect, type GuidedAction, isGuided } from './actio
 import {
   copiesInNoStep,
   leavesOut,
+  lettersToAll,
   peopleIn,
   peopleOf,
   speaksOfPeople,
@@ -462,10 +463,8 @@ function finishPlan(
   actions: readonly GuidedAction[],
   person: unknown,
 ): PlanResult {
-  const told = withoutNeedlessQuestion(
-    withAnswerFromPage(isOneOfSeveral(facts) ? asOfSeveral(written) : written),
-    facts,
-  );
+  const meant = asAgreedTo(isOneOfSeveral(facts) ? asOfSeveral(written) : written, facts);
+  const told = withoutNeedlessQuestion(withAnswerFromPage(meant), facts);
   const plan = inPlaceOfCorrected(told, facts);
   const { answer, question, cannot } = wordsOf(plan);
   const visits = asOneVisit(
@@ -677,7 +676,7 @@ function finishPlan(
       { ...written, steps: withTextsAdded(written, plan, facts), keepsText: true } satisfies Plan,
     );
   }
-  if (!isQuestion && !plan.keepsText && !agreesToPending(facts) && isFileAsItWaits(only, plan, facts)) {
+  if (!isQuestion && !plan.keepsText && isFileAsItWaits(only, plan, facts)) {
     const { content } = waitingOfKind(only.action, plan, facts) ?? {};
     const description = `Give this text with what the person wants changed, and nothing else. They said: ${textOf(facts.message)}\n\n${textOf(content)}`;
     const input = { ...only.input, content: '$steps.changed.output.message' };
@@ -1258,6 +1257,24 @@ const STILL_WAITS = 'This still waits for you. Press its button to go ahead.';
 const agreesToPending = (facts: Facts): boolean =>
   Boolean(facts.pendingTask) && isPlainYes(textOf(facts.message)) && !isAskedLast(facts);
 
+/**
+ * The plan with what a plain yes agrees to as the person was shown it, which the application knows. Many models plan the
+ * first version of it again. In apps and on websites the work itself is shown, and no input.
+ */
+function asAgreedTo(plan: Plan, facts: Facts): Plan {
+  const { steps = [] } = plan;
+  if (!agreesToPending(facts) || plan.refuses_pending || isWords(steps)) return plan;
+  const named = tasksGoneOnWith(plan, facts);
+  const [task = {}, ...others] = named.length > 0 ? named : waitingList(facts).slice(-1);
+  const step: TaskInputs = membersOf(membersOf(task.pendingStep).task as Unread<TaskInputs>);
+  const action = textOf(step.action ?? task.action);
+  const isMeant = (one: Step) => one.action === ANSWER || partsOf(task).some((part) => isSameKind(one, part));
+  if (others.length > 0 || !steps.every(isMeant)) return plan;
+  if (!isGuided(action) || ACTION_GUIDES.get(action)?.effect === 'depends') return plan;
+  const whole = { ...plan, steps: [{ action }], drops_rest: false, keepsRest: true, isSettled: true };
+  return inPlaceOf([task], whole, facts);
+}
+
 /** "Yes, replace it", said when a file is there already, wants no other text in it. */
 const agreesToReplace = ({ overwrite }: TaskInputs, facts: Facts): boolean =>
   overwrite === true &&
@@ -1569,11 +1586,16 @@ function peopleLeftOut(steps: readonly Step[], plan: Plan, facts: Facts): string
 function withPeopleKept(steps: readonly Step[], plan: Plan, facts: Facts): readonly Step[] {
   return steps.map((step) => {
     const { action, input = {} } = step;
-    const waiting = tasksGoneOnWith(plan, facts).findLast((task) => task.action === action) ?? {};
+    const isOfKind = (one: { readonly action?: unknown }) => asOne(one.action) === asOne(action);
+    const waiting = tasksGoneOnWith(plan, facts).findLast(isOfKind) ?? {};
     const [now, before] = [peopleOf(input), peopleOf(waiting)];
-    const isOnly = steps.filter((other) => other.action === action).length === 1;
-    const isCut = isOnly && now.length > 0 && now.every((one) => before.includes(one));
-    return isCut && !speaksOfPeople(textOf(facts.message), before) ? withPeople(step, before) : step;
+    const isCut =
+      steps.filter(isOfKind).length === 1 && now.length > 0 && now.every((one) => before.includes(one));
+    if (!isCut || speaksOfPeople(textOf(facts.message), before)) return step;
+    const isSeparate = [input, waiting].some(({ messages }) => listOf(messages).length > 0);
+    return isSeparate
+      ? { ...step, action: 'send_email_batch', input: { messages: lettersToAll(input, waiting) } }
+      : withPeople(step, before);
   });
 }
 
