@@ -116,6 +116,8 @@ export interface FramePage {
   readonly session: EngineSession;
   /** Before a dialog opens that a key has asked for: call what it gives once the dialog is there. It gets what was typed. */
   receiveTyping(): Promise<() => Promise<void>>;
+  /** Before a menu opens: waits until what was typed is where it was meant. The choice would take it along. */
+  untilTyped(): Promise<void>;
   /** Before a dialog opens that comes by itself: waits while somebody is in the middle of a word. */
   whenNobodyWrites(signal?: AbortSignal): Promise<boolean>;
   /** The view that the person is being brought to, or has been since then: it may not get the keyboard before. */

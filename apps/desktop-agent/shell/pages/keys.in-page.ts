@@ -84,6 +84,8 @@ export function watchKeys(
   let last = { rule: -1, pressedAt: 0, heardAt: 0 };
   let lastStrayAt = 0;
   let pressOfLoan: Event | undefined;
+  /** The last key, if it was Alt and was kept. Alone it opens a menu, which waits for what was typed before. */
+  let keptAlt: KeyboardEvent | undefined;
   /** Finds out whether the page has used the last key. The next one must not come before that is known. */
   let settleLast = () => {};
 
@@ -230,6 +232,7 @@ export function watchKeys(
       return;
     }
     composed.settle();
+    keptAlt = undefined;
     const isAwaited = isAwaitedElsewhere(event);
     const { index, key } = findRule(event);
     const isAgain = isImpatient(event, index);
@@ -241,6 +244,7 @@ export function watchKeys(
       const isComposed = !modifier.test(event.key) && composed.takes(event);
       if (isComposed) event.stopImmediatePropagation();
       else hide(event);
+      if (event.key === 'Alt') keptAlt = event;
       const press = describeStray(event, countKept(event));
       report({ ...press, ...(isComposed && { key: 'Process' }), isAwaited });
       return;
@@ -291,6 +295,7 @@ export function watchKeys(
     if (isStray(event)) composed.released(event);
     const taken = unseen.delete(event.code);
     if (taken || isStray(event)) hide(event);
+    if (keptAlt && event.key === 'Alt') report(describe(keptAlt, -1, false));
     report(describe(event, -1, taken));
   }
 

@@ -2,6 +2,7 @@ import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { EngineSession } from '../engine/connection.ts';
 import { insideOf } from '../shell.ts';
 import { createPerson, type Person } from '../testing/person.ts';
 import { startTestShell, type TestShell } from '../testing/test-shell.ts';
@@ -75,6 +76,47 @@ test('what is typed right after Escape in a menu goes to the page that had the k
   );
   await Promise.all([shown, ...presses]);
   await expect.poll(() => page.evaluate('document.querySelector("input").value')).toBe('Copy that');
+});
+
+test('what was typed before Alt opens a menu goes to its page, and what follows the choice to the one that this leads to', async () => {
+  const { page } = window;
+  const bounds = { x: 0, y: 300, width: 600, height: 200 };
+  const letter = await started.shell.views.create({ window, partition: 'web', visible: true, bounds });
+  const field = 'data:text/html,<input autofocus style="position: fixed; inset: 0">';
+  await Promise.all([page, letter].map((view) => view.load(field)));
+  await letter.setKeyRules([{ key: 'l', control: true, take: 'before-page', leadsAway: true }]);
+  await letter.pointer({ type: 'click', x: 20, y: 10 });
+  await expect.poll(() => letter.state.focused).toBe(true);
+
+  const opened = Promise.withResolvers<void>();
+  const choose = () => opened.promise.then(() => letter.receiveTyping());
+  const items = [{ kind: 'command' as const, label: 'New', choose, leadsAway: true }];
+  const alt: string[] = [];
+  letter.on('key', ({ key, type }) => {
+    if (key !== 'Alt' || alt.push(type) < 2) return;
+    void started.shell.menus.popup(items, { window, at: { x: 10, y: 10 } });
+  });
+  const { sessions, framePages } = insideOf(started.shell);
+  const type = async ({ send }: Pick<EngineSession, 'send'>, text: string) => {
+    for (const key of text) await send('Input.dispatchKeyEvent', { type: 'keyDown', key, text: key });
+  };
+  const keyboard = sessions.session(letter);
+  const leading = { type: 'keyDown', key: 'l', modifiers: 2, windowsVirtualKeyCode: 76 } as const;
+  await keyboard.send('Input.dispatchKeyEvent', leading);
+  await type(keyboard, 'Hello');
+  for (const type of ['keyDown', 'keyUp'] as const)
+    await keyboard.send('Input.dispatchKeyEvent', { type, key: 'Alt', windowsVirtualKeyCode: 18 });
+  await expect.poll(() => alt).toEqual(['keyDown', 'keyUp']);
+  await page.receiveTyping();
+  await expect.poll(person.read).toContain('New');
+  await person.key('ArrowDown');
+  await person.key('Enter');
+  await type(framePages.any(window).session, 'Dear');
+  opened.resolve();
+  const written = () =>
+    Promise.all([page, letter].map((view) => view.evaluate('document.querySelector("input").value')));
+  await expect.poll(written).toEqual(['Hello', 'Dear']);
+  await letter.close();
 });
 
 test('what is typed right after the answer to a question arrives whole where the keyboard was', async () => {

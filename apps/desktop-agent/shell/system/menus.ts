@@ -26,10 +26,13 @@ export function createMenus({ panels, keys, screens }: MenuParts): Menus {
     const { byKey = false } = options;
     const at = options.at ?? (await pointerIn(options.window));
     const shown = items.map(describe);
-    const place = await panels.show(options, (page, id) => page.call(showMenu, id, shown, at, byKey));
+    const led = Promise.withResolvers<unknown>();
+    const place = await panels.show(options, (page, id) => page.call(showMenu, id, shown, at, byKey), {
+      leadsOn: (chosen) => (isLeading(findItem(items, chosen)) ? led.promise : undefined),
+    });
     const item = place && findItem(items, place);
     if (item?.kind !== 'command') return false;
-    item.choose?.(options.window);
+    led.resolve(item.choose?.(options.window));
     return true;
   }
 
@@ -86,9 +89,11 @@ function findItem(
   return rest.length > 0 && item?.kind === 'submenu' ? findItem(item.items, rest) : item;
 }
 
+const isLeading = (item: MenuItem | undefined) => item?.kind === 'command' && item.leadsAway === true;
+
 interface BoundCommand {
   readonly keys: ParsedAccelerator;
-  readonly choose: (window: ShellWindow | undefined) => void;
+  readonly choose: (window: ShellWindow | undefined) => unknown;
 }
 
 function commandsWithKeys(items: readonly MenuItem[]): readonly BoundCommand[] {

@@ -51,7 +51,9 @@ export interface MenuCommand {
   readonly hidden?: boolean;
   readonly checked?: boolean;
   /** Gets the window from which it was chosen, if there is one. */
-  readonly choose?: (window: ShellWindow | undefined) => void;
+  readonly choose?: (window: ShellWindow | undefined) => unknown;
+  /** What is typed next is meant for the view that `choose` brings to `receiveTyping` before it settles. */
+  readonly leadsAway?: boolean;
 }
 
 export interface Submenu {

@@ -213,7 +213,7 @@ export async function returnCaught(from: LiveView, to: LiveView, caught: readonl
  * Waits until all that was kept is where it was meant. Until then its pages take any other key for one of the person's,
  * too.
  */
-export async function untilTyped({ own }: LiveView, limitMs: number): Promise<void> {
+export async function untilTyped({ own }: Pick<LiveView, 'own'>, limitMs: number): Promise<void> {
   for (const end = performance.now() + limitMs; underWay.has(own) && performance.now() < end; )
     await sleep(LOOK_AGAIN_MS);
 }

@@ -1,10 +1,13 @@
 import { shellError } from '../engine/errors.ts';
 import type { FramePage, FramePages } from '../internals.ts';
 import type { ShellWindow } from '../types/index.ts';
-import { receiveInDialog, receiverOf } from '../views/typing-ahead.ts';
+import { receiveInDialog, receiverOf, untilTyped } from '../views/typing-ahead.ts';
 import type { OwnViews } from '../views/views.ts';
 import { whenNobodyWrites } from '../views/writing.ts';
 import type { OwnWindows } from './windows.ts';
+
+/** A page that hangs must not keep a menu from opening. */
+const TYPING_LIMIT_MS = 5_000;
 
 export function createFramePages(
   windows: OwnWindows,
@@ -20,6 +23,7 @@ export function createFramePages(
       session,
       call,
       receiveTyping: () => receiveInDialog(own),
+      untilTyped: () => untilTyped({ own }, TYPING_LIMIT_MS),
       receiver: (since?: number) => receiverOf(own, since)?.view,
       whenNobodyWrites: (signal?: AbortSignal) => whenNobodyWrites(window, signal),
       leadingKeys: () =>

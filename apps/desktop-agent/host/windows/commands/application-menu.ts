@@ -11,6 +11,7 @@ import type { Tab } from '../../tabs/contract.ts';
 import { minimizeMainWindow } from '../window-methods.ts';
 import type { WorkspaceWindows } from '../workspace-windows.ts';
 import { type OfferedCommands, runCommand, type ShellCommands } from './commands.ts';
+import { typeInto } from './into-field.ts';
 
 export interface MenuParts {
   readonly platform: NodeJS.Platform;
@@ -52,6 +53,12 @@ export function applicationMenu(parts: MenuParts): readonly Submenu[] {
     command && { ...command, enabled: () => parts.selectedIn(workspace.current) !== undefined };
   const edit = (label: string, accelerator: Accelerator | undefined, command: EditCommand) =>
     hinted(label, accelerator, (from) => from && parts.typedIn(from).edit(command));
+  const newTask =
+    (request: (from?: ShellWindow) => Promise<void>): Action =>
+    (from) => {
+      const asked = request(from);
+      return workspace.current && typeInto(workspace.current, '#start-command', asked);
+    };
   const closeWindow: Action = (from) => from?.close();
   const closeTab: Action = (from) =>
     workspace.activateWorkspaceWindow(from) && commands.sendTabCommand({ action: 'close' }, from);
@@ -59,11 +66,13 @@ export function applicationMenu(parts: MenuParts): readonly Submenu[] {
   const menus = [
     isMac && submenu(productName, [item(`Quit ${productName}`, 'Command+Q', parts.quit)]),
     submenu('File', [
-      item('New Task', 'CommandOrControl+N', commands.requestNewTask),
-      item('New Private Task', 'CommandOrControl+Shift+P', commands.requestNewPrivateTask),
+      leading(item('New Task', 'CommandOrControl+N', newTask(commands.requestNewTask))),
+      leading(item('New Private Task', 'CommandOrControl+Shift+P', newTask(commands.requestNewPrivateTask))),
       SEPARATOR,
-      hinted('New Tab', 'CommandOrControl+T', commands.requestNewBrowserTab),
-      hinted('New Incognito Tab', 'CommandOrControl+Shift+N', commands.requestNewIncognitoBrowserTab),
+      leading(hinted('New Tab', 'CommandOrControl+T', commands.requestNewBrowserTab)),
+      leading(
+        hinted('New Incognito Tab', 'CommandOrControl+Shift+N', commands.requestNewIncognitoBrowserTab),
+      ),
       item('Reopen Closed Tab', 'CommandOrControl+Shift+T', commands.requestReopenBrowserTab),
       SEPARATOR,
       ofTab(hinted('Save Page As…', 'CommandOrControl+S', onTab(offered.savePage))),
@@ -102,7 +111,7 @@ export function applicationMenu(parts: MenuParts): readonly Submenu[] {
         ),
       ]),
     ]),
-    submenu('Find', [ofTab(hinted('Find in Page', 'CommandOrControl+F', onTab(offered.find)))]),
+    submenu('Find', [leading(ofTab(hinted('Find in Page', 'CommandOrControl+F', onTab(offered.find))))]),
     submenu('Window', [
       item('Minimize', isMac ? 'Command+M' : undefined, (from) => minimizeMainWindow(from, platform)),
       item(isMac ? 'Zoom' : 'Maximize or Restore', undefined, (from) =>
@@ -125,7 +134,7 @@ export function applicationMenu(parts: MenuParts): readonly Submenu[] {
 
 function item(label: string, accelerator: Accelerator | undefined, action: Action | undefined) {
   if (!action) return undefined;
-  const choose = (from: ShellWindow | undefined) => void runCommand(() => action(from));
+  const choose = (from: ShellWindow | undefined) => runCommand(() => action(from));
   return { kind: 'command', label, ...(accelerator && { accelerator }), choose } satisfies MenuCommand;
 }
 
@@ -134,6 +143,10 @@ function hinted(...args: Parameters<typeof item>): MenuCommand | undefined {
   const command = item(...args);
   return command && { ...command, acceleratorIsHint: true };
 }
+
+/** An item that leads to a field. What is typed next is meant for that. */
+const leading = (command: MenuCommand | undefined): MenuCommand | undefined =>
+  command && { ...command, leadsAway: true };
 
 /** Undefined for an empty one. A separator stays only before an item. */
 function submenu(label: string, entries: readonly Entry[]): Submenu | undefined {

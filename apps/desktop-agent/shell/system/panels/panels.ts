@@ -23,6 +23,8 @@ export interface PanelHabits<Answer> {
   readonly waitsForKeyboard?: boolean;
   /** The person has gone on elsewhere with this answer, and takes the keyboard along. */
   readonly leadsAway?: (answer: Answer) => boolean;
+  /** What is typed after this answer waits until then for another view, which the answer leads to. */
+  readonly leadsOn?: (answer: Answer) => Promise<unknown> | undefined;
   /** Where they go on, if not in the view that had the keyboard. */
   readonly goesOnIn?: (answer: Answer | undefined) => Promise<PageView | undefined> | undefined;
 }
@@ -31,8 +33,12 @@ export interface PanelHabits<Answer> {
 const RETURN_LIMIT_MS = 1_000;
 
 /** What was typed since the panel was put aside comes along, in order. */
-async function goOnTyping(page: FramePage, typedIn: PageView | undefined): Promise<void> {
-  const returned = typedIn ? typedIn.receiveTyping() : page.call(returnKeyboard);
+async function goOnTyping(
+  page: FramePage,
+  typedIn: PageView | undefined,
+  led: Promise<unknown> | undefined,
+): Promise<void> {
+  const returned = typedIn ? typedIn.receiveTyping(undefined, led) : page.call(returnKeyboard);
   await Promise.race([returned.catch(ignoreGone), pause(RETURN_LIMIT_MS, undefined, { ref: false })]);
 }
 
@@ -65,6 +71,7 @@ export function createPanels({ framePages, windows, appearance }: PanelParts): P
       comesByItself = false,
       waitsForKeyboard = true,
       leadsAway,
+      leadsOn,
       goesOnIn,
     }: PanelHabits<Answer> = {},
   ): Promise<Answer | undefined> {
@@ -74,6 +81,7 @@ export function createPanels({ framePages, windows, appearance }: PanelParts): P
     const page = framePages.any(shown ?? own);
     const interrupts = comesByItself && (await page.whenNobodyWrites(signal));
     await returns.get(page.window);
+    if (leadsOn) await page.untilTyped();
     const id = `panel-${++lastId}`;
     const close = () => void page.call(closePanel, id).catch(ignoreGone);
     const openedAt = performance.now();
@@ -97,10 +105,11 @@ export function createPanels({ framePages, windows, appearance }: PanelParts): P
       else if (answer === undefined || !leadsAway?.(answer)) {
         // It may have come while the person was already on the way to another view.
         const next = page.receiver(openedAt);
-        const goOn = async () => goOnTyping(page, next ?? (await goesOnIn?.(answer)) ?? typedIn);
+        const led = answer === undefined ? undefined : leadsOn?.(answer);
+        const goOn = async () => goOnTyping(page, next ?? (await goesOnIn?.(answer)) ?? typedIn, led);
         const hasKeyboard = goOn();
         returns.set(page.window, hasKeyboard);
-        if (waitsForKeyboard) await hasKeyboard;
+        if (waitsForKeyboard && !led) await hasKeyboard;
       }
     }
   }
