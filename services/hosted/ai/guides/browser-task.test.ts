@@ -53,6 +53,15 @@ test.each<[JsonRecord, string]>([
   expect(() => decision('step', context).answer({ reason: 'r', message: 'm', ...step })).toThrow(fault);
 });
 
+test('a click is read by its name as the status, and of several steps exactly one is asked for', () => {
+  const { guide } = decision('step', {});
+  const click = { status: 'browser_click', target: 'e8' };
+  const call = { status: 'action', tool: 'browser_click', arguments: { target: 'e8' } };
+  expect(readReply(guide, JSON.stringify(click))).toMatchObject(call);
+  const steps = ['e8', 'e9'].map((target) => ({ status: 'action', tool: 'browser_click', target }));
+  expect(() => readReply(guide, JSON.stringify(steps))).toThrow('several JSON objects');
+});
+
 test.each([
   ['Ben has been registered for 6–10 July.', 'Press “Register” on this page'],
   ['Ana Ruiz is now registered for 3 people.', 'Press “Register” on this page'],

@@ -34,8 +34,12 @@ export function fitForm(form: Form, record: JsonRecord): Fitted | undefined {
 export function fitList(form: Form, items: readonly unknown[] = []): Fitted | undefined {
   const [name, item] = onlyList(form) ?? [];
   if (!name || !item) return undefined;
+  // Several browser steps have a target each, as proofs do.
+  const own = form.required?.filter((member) => !item.properties?.[member]) ?? [];
   const isItem = (one: unknown) =>
-    isRecord(one) && (knows(item, one) || hasDetails(item, one) || callByName(item, one) !== undefined);
+    isRecord(one) &&
+    !own.some((member) => Object.hasOwn(one, member)) &&
+    (knows(item, one) || hasDetails(item, one) || callByName(item, one) !== undefined);
   return items.some(isItem) ? checkForm(form, { [name]: items }) : undefined;
 }
 
@@ -270,7 +274,7 @@ function fitRecord(form: Form, value: unknown): JsonRecord {
 
 /** Names for the details of an action, and for the action itself. */
 const DETAILS = /^(?:inputs?|arg(?:ument)?s|param(?:eter)?s)$/i;
-const DEED = /^(?:action|tool|name|function|type)$/i;
+const DEED = /^(?:action|tool|name|function|type|(?:tool|function)_?call)$/i;
 /** What models say about an action. It is taken for a detail only where there are no others, and thoughts never. */
 const COMMENT = /^(?:description|summary|title|name|label|type|status|notes?|comments?)$/i;
 const THOUGHT = /^(?:thoughts?|thinking|reason(?:ing)?|explanation|confidence)$/i;
@@ -379,8 +383,9 @@ function takeRest(form: Form, written: Map<string, unknown>, others: Map<string,
   const choices: Partial<Form> = properties[status ?? ''] ?? {};
   // Beside a bare call it is one of its details, as in `{"tool": "list_tasks", "status": "open"}`.
   const state = textOf(written.get(status ?? ''));
-  // `{"status": "browser_click", "arguments": {…}}`
-  const isTool = properties.tool && !written.has('tool') && hasDetails && !choiceIn(choices, state);
+  // `{"status": "browser_click", "arguments": {…}}`, or with what it works with beside it
+  const isNamed = hasDetails || (others.size > 0 && /\w_\w/.test(state));
+  const isTool = properties.tool && !written.has('tool') && isNamed && !choiceIn(choices, state);
   if (isTool && state && fitMember(choices as Form, state) === state) written.set('tool', state);
   if (status && state && textOf(written.get('tool')) && !choiceIn(choices, state)) {
     if (!hasDetails) others.set(status, state);

@@ -390,6 +390,7 @@ test.each([
   { action: 'list', arguments: { status: 'open' } },
   { action: 'list', state: 'a', arguments: { status: 'open' } },
   { status: 'tool_call', tool: { name: 'list', arguments: { status: 'open' } } },
+  { status: 'tool_call', tool_call: { name: 'list', arguments: { status: 'open' } } },
 ])('%j is a call with its details', (said) => {
   const facts = { tools: [{ name: 'list' }] };
   const guide = guideFor({ operation: 'selectProviderToolStepWithAI', facts, signal: AbortSignal.abort() });
