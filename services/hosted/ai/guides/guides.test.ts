@@ -120,6 +120,28 @@ const write = { action: 'direct_answer', input: { description: 'Write a poem.' }
 const save = (content: string) => ({ action: 'create_workspace_file', input: { path: 'a.txt', content } });
 const browse = { action: 'sandboxed_browser_steps', input: { url_or_query: 'a.test', description: 'Look.' } };
 
+test.each([
+  { action: 'close_ticket', input: { id: 'T-3' } },
+  { action: 'close_ticket', id: 'T-3' },
+  { close_ticket: { id: 'T-3' } },
+  { action: browse.action, service: 'Deskly', input: { tool: 'close_ticket', id: 'T-3' } },
+])('%j, which calls the tool of an app, is work in that app', (step) => {
+  const tools = [{ name: 'list_tickets' }, { name: 'close_ticket' }];
+  const facts = { ...everything, message: 'Close T-3', mcpConnections: [{ label: 'Deskly', tools }] };
+  const work = { action: browse.action, task: { service: 'Deskly', description: 'close ticket – id: T-3' } };
+  expect(plan({ steps: [{ ...step, changes: true }] }, facts)).toMatchObject(work);
+});
+
+test('a text that the person quotes for an app is missed in a plan of one step', () => {
+  const message = 'Close T-1 in Deskly and file one for Ben: "Replace toner"';
+  const facts = { ...everything, message, mcpConnections: [{ label: 'Deskly' }] };
+  const steps = (description: string) => ({
+    steps: [{ action: browse.action, service: 'Deskly', input: { description }, changes: true }],
+  });
+  expect(unfit(steps('Close T-1'), facts).message).toContain('to do with this: Replace toner');
+  expect(plan(steps('Close T-1. File "replace toner" for Ben.'), facts)).toBeDefined();
+});
+
 test.each<[string, JsonRecord, JsonRecord]>([
   [browse.action, { url_or_query: 'N/A', url: 'a.test', description: 'Look.' }, browse.input],
   [browse.action, { url_or_query: 'the current page', description: 'Look.' }, { description: 'Look.' }],

@@ -83,6 +83,11 @@ export function leftOutOf(steps: readonly Step[], { message }: AnyFacts): string
   const effects = steps.map(({ action }) => ACTION_GUIDES.get(action)?.effect);
   // Work in an app or on a website may be any of these, and "Invite ideas for a party" is for words.
   const isOpen = effects.includes('depends') || effects.every((effect) => effect === 'none');
+  // "Close T-1 and file one for Ben: "Replace toner"" is planned as closing T-1.
+  const isAllInApp = steps.length === 1 && effects.includes('depends') && !steps[0]?.input?.url_or_query;
+  const texts = isAllInApp
+    ? [...above.matchAll(/["“„]([^"“”„\n]{4,})["“”]/g)].map(([, one = '']) => one)
+    : [];
   const deeds = DEEDS.filter(
     ([, actions]) => !isOpen && !steps.some(({ action }) => actions.includes(action)),
   )
@@ -92,7 +97,8 @@ export function leftOutOf(steps: readonly Step[], { message }: AnyFacts): string
     .filter(({ index }) => !TOLD_TO_DO.test(own.slice(0, index)))
     .map(([words]) => words.trim())
     .filter((words) => !isPlanned(words.split(/\s+/).slice(0, 3).join(' ')));
-  return [...deeds, ...names, ...new Set(people.filter((one) => !deeds.join().includes(one)))];
+  const quoted = texts.filter((one) => !isPlanned(one.replace(/[.!?]$/, '')));
+  return [...deeds, ...names, ...quoted, ...new Set(people.filter((one) => !deeds.join().includes(one)))];
 }
 
 /** The steps of a plan that has left something out, with those of a later one, which may hold only the rest. */

@@ -74,6 +74,7 @@ import {
   text,
   told,
   type Written,
+  withSynonyms,
 } from './form.ts';
 import { type Example, guide, type OperationGuide, UnfitReply } from './guide.ts';
 import { withDuration, withPlace, withTimeAsTold, withWholeStart } from './invitations.ts';
@@ -231,7 +232,10 @@ function planForm(actions: readonly GuidedAction[], facts: Facts) {
   const open = actions.filter((action) => ACTION_GUIDES.get(action)?.effect === 'depends');
   const step = record({
     'id?': told(remark, 'A short name, when a later step needs this one.'),
-    action: choiceAmong('one of the actions', actions),
+    action: withSynonyms(
+      choiceAmong('one of the actions', actions),
+      actions.includes(BROWSE) ? { [BROWSE]: appTools(facts).map(({ tool }) => tool) } : {},
+    ),
     'input?': told(
       details as Form<StepInput>,
       '"$steps.ID.output.message" in it stands for the text that step ID gave.',
@@ -810,7 +814,10 @@ function finishPlan(
 /** The steps as the application calls what is in them. */
 const stepsOf = (plan: Plan, facts: Facts): Step[] =>
   (plan.steps ?? []).map((step) => {
-    const named = withKnownNames(inConnectedApp(withAppLabel(step, facts), facts), textOf(facts.localNow));
+    const named = withKnownNames(
+      inConnectedApp(withAppLabel(asWorkInApp(step, facts), facts), facts),
+      textOf(facts.localNow),
+    );
     const known = heldBack(inNamedPlace(withEffectOfWaiting(named, plan, facts), facts), facts);
     // What waits has its place, be it the app or its website.
     return inFolder(
@@ -1658,6 +1665,34 @@ function withAppLabel(written: Step, { mcpConnections }: Facts): Step {
   const hosted = apps.filter(({ hosts }) => hosts.some((host) => isMeant(host.split('.')[0] ?? '')));
   const [app, ...others] = [named, known, hosted].find(({ length }) => length > 0) ?? [];
   return app?.label && others.length === 0 ? { ...step, service: app.label } : step;
+}
+
+const appTools = ({ mcpConnections }: Facts) =>
+  listOf(mcpConnections).flatMap((app) => {
+    const { label, tools }: JsonRecord = membersOf(app);
+    return listOf(tools as Unread<readonly JsonRecord[]>).map((one) => ({
+      label: textOf(label),
+      tool: textOf(membersOf(one).name),
+    }));
+  });
+
+/** The planner is shown the tools of connected apps, and may call one where it should describe the work. */
+function asWorkInApp(step: Step, facts: Facts): Step {
+  const { tool, description, ...details }: JsonRecord = step.input ?? {};
+  const [app, ...others] = appTools(facts).filter((one) => one.tool === tool);
+  if (step.action !== BROWSE || !app) return step;
+  // Beside the tool, "T-3" is no name of the step.
+  const { id = '' } = step;
+  const given = { ...(id && textOf(facts.message).includes(id) && { id }), ...details };
+  const told = Object.entries(given).map(
+    ([name, value]) => `${name}: ${typeof value === 'string' ? value : JSON.stringify(value)}`,
+  );
+  const work = textOf(description) || app.tool.replaceAll('_', ' ');
+  return withoutAbsent({
+    ...step,
+    service: step.service || (others.length === 0 ? app.label : undefined),
+    input: { description: [work, told.join(', ')].filter(Boolean).join(' – ') },
+  });
 }
 
 /** What the tools of a connected app do is one action, though another is called after connected APIs. */

@@ -257,6 +257,7 @@ function fitRecord(form: Form, value: unknown): JsonRecord {
   takeOtherNames(form, written, others);
   takeRest(form, written, others);
   takeEnd(form, written);
+  keepTool(form, written);
   const target = marked(form, 'reference');
   if (target && others.has('ref') && !written.has(target)) written.set(target, others.get('ref'));
   const members = [...written].map(([name, member]) => [
@@ -404,6 +405,16 @@ function takeRest(form: Form, written: Map<string, unknown>, others: Map<string,
   );
   if (hasDetails || rest.length > 0 || required.includes(open))
     written.set(open, { ...Object.fromEntries(rest), ...given });
+}
+
+/** Named in place of the action that uses it, the tool of an app is a detail of that action. */
+function keepTool({ properties = {}, ...form }: Form, written: Map<string, unknown>): void {
+  const open = restOf({ ...form, properties });
+  const { enum: choices, [otherNames]: tools } = properties.action ?? {};
+  const tool = textOf(written.get('action'));
+  if (!open || !choices || !tools || !tool || choiceIn({ enum: choices }, tool)) return;
+  if (choiceIn({ enum: choices, [otherNames]: tools }, tool))
+    written.set(open, { ...membersOf(asJson(written.get(open))), tool });
 }
 
 /** Whoever only tells something, and asks nothing, is at the end of the task. */
