@@ -1,14 +1,13 @@
 // The planner claims to be done. No answer leaves before the verifier has found it in the evidence.
 
 import type { VerificationHistory } from '#shared/ai/facts/told.ts';
-import { isOneOf, membersOf, pick, type Unread } from '#shared/checks.ts';
+import { isOneOf, membersOf, type Unread } from '#shared/checks.ts';
 import { failureFacts } from '#shared/coded-error.ts';
 import { localTime } from '#shared/local-time.ts';
 import type { McpToolResult } from '#shared/providers/tools.ts';
 import type { WrittenSource } from '#shared/publishing/contract.ts';
 import { sanitizeNextActions } from '#shared/tasks/next-actions.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
-import type { PlannedGoal } from '#shared/turns/plan.ts';
 import type { ProviderResults } from '../../../hosted/ai/provider-evidence.ts';
 import { PROVIDER_ACTION } from '../records.ts';
 import {
@@ -18,7 +17,7 @@ import {
   providerResultText,
   verifiedProviderResultUrl,
 } from '../tools/results.ts';
-import type { PlannerFeedback, ProviderTask } from '../types.ts';
+import type { PlannerFeedback } from '../types.ts';
 import { completionFeedback, type PlannerStep } from './ask-planner.ts';
 import {
   changesIn,
@@ -127,7 +126,7 @@ function verifierFacts(segment: Segment, { resultReadCount, resultScope }: Stand
       url: task.connection.websiteUrl ?? '',
       title: `${segment.label} connected-provider results`,
       extractedData: {
-        goal: judgedGoal(task),
+        goal: task.planned.goal ?? null,
         localNow: localTime(),
         ...(task.aboutApp && { aboutApp: task.aboutApp }),
         transcript,
@@ -140,11 +139,6 @@ function verifierFacts(segment: Segment, { resultReadCount, resultScope }: Stand
     providerEvidence: { prerequisiteTools },
     allowDomainKnowledge: false,
   };
-}
-
-/** Of a longer task a step is to do its part. The only one is to do all that was asked for, also what its plan forgot. */
-function judgedGoal({ planned: { goal = null }, message, userRequest }: ProviderTask): PlannedGoal | null {
-  return goal && message === userRequest ? pick(goal, ['service', 'effect', 'operation']) : goal;
 }
 
 function loggedFailure(error: unknown) {

@@ -162,21 +162,6 @@ describe('reads', () => {
     expect(requests).toEqual(['Do it\n\nThe second page instead']);
   });
 
-  test.for([
-    ['of a single step, by the whole request: its plan may have forgotten half of it', 'Do it', undefined],
-    ['of one of several, by its own part', 'Do it, then write to Ana', 'Find the notes'],
-  ] as const)('an answer is judged, %s', async ([, userRequest, outcome]) => {
-    const tasks = await openTestTasks({ tools: NOTES });
-    const goals: unknown[] = [];
-    tasks.service.reply('verifyTaskEvidenceWithAI', ({ facts }) => {
-      goals.push(membersOf(membersOf(membersOf(facts).evidenceCache).extractedData).goal);
-      return ACCEPTED;
-    });
-    tasks.plan(call('list_notes'), done('Here they are.'));
-    await tasks.execute('read', { description: 'Find the notes' }, { userRequest });
-    expect(goals).toEqual([{ service: 'Notes', effect: 'read', ...(outcome && { outcome }) }]);
-  });
-
   test('a picture comes with the answer, also when more was read after it', async () => {
     const picture = { assetId: 'a'.repeat(32), width: 2, height: 1 };
     const draw = reads(() => ({ content: [{ type: 'image', mimeType: 'image/png', data: 'AAAA' }] }));
