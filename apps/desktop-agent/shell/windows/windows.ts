@@ -14,7 +14,7 @@ import type {
   Windows,
   WindowsEvents,
 } from '../types/index.ts';
-import { isActiveApp } from '../x11/client.ts';
+import { isActiveApp, pressEscape } from '../x11/client.ts';
 import { type ControlKey, watchControlKey } from '../x11/control-key.ts';
 import type { Desktop } from './desktop.ts';
 import { type FrameLink, linkFramePage } from './frame-link.ts';
@@ -75,7 +75,8 @@ export function createWindows(parts: WindowParts): OwnWindows {
 
   /**
    * On a full disk the engine says so itself, in a bubble inside the window that takes the keyboard in the middle of a
-   * word. Nothing turns it off, and to the display the window is still the active one.
+   * word, lies over the tabs and asks to clear what other sites have stored. Nothing turns it off but its own Escape, and
+   * to the display the window is still the active one.
    */
   async function takeKeyboardBack(window: ShellWindow): Promise<void> {
     const isFull = await requireDiskRoom(parts.folder).then(
@@ -84,7 +85,9 @@ export function createWindows(parts: WindowParts): OwnWindows {
     );
     if (!isFull || !(await isActiveApp(parts.name))) return;
     const isElsewhere = [...windows.keys()].some(({ state }) => state.focused);
-    if (!isElsewhere && !window.state.closed) await window.focus();
+    if (isElsewhere || window.state.closed) return;
+    await pressEscape();
+    await window.focus();
   }
 
   async function open(given: WindowOptions): Promise<ShellWindow> {

@@ -4,6 +4,10 @@ import type { Client, Display } from 'x11';
 
 /** On a busy machine a window manager may take its time. */
 const PATIENCE_MS = 10_000;
+const ESCAPE_SYMBOL = 0xff1b;
+const KEY_PRESS = { code: 2, mask: 1 };
+const KEY_RELEASE = { code: 3, mask: 2 };
+const SAME_SCREEN = 1;
 
 export interface DisplayServer {
   readonly client: Client;
@@ -92,4 +96,41 @@ export async function until<Value>(look: () => Promise<Value | undefined>): Prom
     if (value) return value;
   }
   throw new Error('The window manager does not answer.');
+}
+
+/** The key of a keyboard that makes a sign, by the number that the display server knows the sign by. */
+export async function keycodeOf(
+  { client, display }: DisplayServer,
+  symbol: number,
+): Promise<number | undefined> {
+  const { min_keycode: first, max_keycode: last } = display;
+  const mapping = await answerTo<readonly (readonly number[])[]>((done) =>
+    client.GetKeyboardMapping(first, last - first + 1, done),
+  );
+  const index = mapping.findIndex((symbols) => symbols[0] === symbol);
+  return index < 0 ? undefined : first + index;
+}
+
+/** Presses Escape in the active window, whichever part of it has the keyboard. */
+export async function pressEscape(): Promise<void> {
+  const server = await connectToDisplay();
+  const { client, root } = server;
+  try {
+    const keycode = await keycodeOf(server, ESCAPE_SYMBOL);
+    const [window] = numbersIn(await readProperty(client, root, '_NET_ACTIVE_WINDOW'));
+    if (!keycode || !window) return;
+    for (const { code, mask } of [KEY_PRESS, KEY_RELEASE]) {
+      const event = Buffer.alloc(32);
+      event.writeUInt8(code, 0);
+      event.writeUInt8(keycode, 1);
+      event.writeUInt32LE(root, 8);
+      event.writeUInt32LE(window, 12);
+      event.writeUInt8(SAME_SCREEN, 30);
+      client.SendEvent(window, false, mask, event);
+    }
+    // Its answer comes after both have been sent on.
+    await answerTo<{ focus: number }>((done) => client.GetInputFocus(done));
+  } finally {
+    client.terminate();
+  }
 }

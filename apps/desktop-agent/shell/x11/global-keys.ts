@@ -2,7 +2,7 @@ import type { XEvent } from 'x11';
 import { unsupported } from '../engine/errors.ts';
 import { type ParsedAccelerator, parseAccelerator } from '../system/accelerators.ts';
 import type { GlobalShortcuts, Off, Outcome } from '../types/index.ts';
-import { answerTo, connectToDisplay, type DisplayServer } from './client.ts';
+import { answerTo, connectToDisplay, type DisplayServer, keycodeOf } from './client.ts';
 
 const SHIFT = 1;
 const CONTROL = 4;
@@ -78,15 +78,6 @@ export function createGlobalKeys(): GlobalShortcuts {
   }
 
   return Object.freeze({ register, clear });
-}
-
-async function keycodeOf({ client, display }: DisplayServer, symbol: number): Promise<number | undefined> {
-  const { min_keycode: first, max_keycode: last } = display;
-  const mapping = await answerTo<readonly (readonly number[])[]>((done) =>
-    client.GetKeyboardMapping(first, last - first + 1, done),
-  );
-  const index = mapping.findIndex((symbols) => symbols[0] === symbol);
-  return index < 0 ? undefined : first + index;
 }
 
 function modifiersOf({ shift, control, alt, meta }: ParsedAccelerator): number {

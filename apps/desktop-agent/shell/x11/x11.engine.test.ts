@@ -3,6 +3,7 @@ import { expect, test, vi } from 'vitest';
 import { addAccentKeys, hasTestDesktop, startTestDesktop, xdotool } from '../testing/test-desktop.ts';
 import { startTestCore, startTestShell } from '../testing/test-shell.ts';
 import { startTestSite } from '../testing/test-site.ts';
+import { pressEscape } from './client.ts';
 
 const active = () => xdotool('getactivewindow', 'getwindowname').catch(() => '');
 const page = { partition: 'ui' };
@@ -237,6 +238,18 @@ test.skipIf(!hasTestDesktop)(
     await expect.poll(() => close().then(() => typing.state.closed), { interval }).toBe(true);
   },
 );
+
+test.skipIf(!hasTestDesktop)('a card of the engine’s own can be closed with its Escape', async () => {
+  await using started = await startOnDisplay();
+  const { typing } = started;
+  await expect.poll(active).toBe('Orvanta - Typing');
+  await expect.poll(() => typing.page.state.focused).toBe(true);
+  await typing.page.evaluate(
+    'window.keys = []; onkeydown = onkeyup = ({ type, key }) => keys.push(type + key); 0',
+  );
+  await pressEscape();
+  await expect.poll(() => typing.page.evaluate('window.keys')).toEqual(['keydownEscape', 'keyupEscape']);
+});
 
 test.skipIf(!hasTestDesktop)('the clipboard tells every form that it holds', async () => {
   await using started = await startOnDisplay();
