@@ -12,6 +12,7 @@ import { providerDisplayLabel } from '../display-label.ts';
 import type { OAuthRecords } from '../oauth/oauth-records.ts';
 import type { ProviderCallOptions, SiteMcpStore } from '../types.ts';
 import {
+  httpStatusOf,
   isExpiredMcpSessionError,
   isProtocolError,
   isRefusal,
@@ -112,7 +113,9 @@ export function createMcpTools({
           effect: readOnly === true ? 'read' : 'write',
           key: externalOperationKey([connection.connectionId, tool, args]),
           timeoutMs: timeout,
-          confirmedRejection: (error) => isRefusal(error) || (isQuestion === true && isProtocolError(error)),
+          confirmedRejection: (error) =>
+            isRefusal(error) ||
+            (isQuestion === true && (isProtocolError(error) || httpStatusOf(error) >= 400)),
         },
         (signal, onprogress) =>
           client.callTool(

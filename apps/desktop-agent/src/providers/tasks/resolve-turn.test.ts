@@ -192,6 +192,16 @@ test.for([
   expect(await tasks.approve(held)).toMatchObject({ ok: false, message: `Notes ${words}` });
 });
 
+test('a question that an app without hints turns away has changed nothing', async () => {
+  const tasks = await openTestTasks({ tools: { search_notes: { run: () => [] } } });
+  tasks.plan(call('search_notes'), done('None'));
+  const held = await tasks.execute('read');
+  tasks.server.interfere('tools/call', (response) => response.writeHead(503).end());
+  expect((await tasks.approve(held)).message).toBe(
+    'Notes answered with an error (HTTP 503). Nothing was changed. Try again later.',
+  );
+});
+
 test('an approved change whose app is gone by then was certainly not made', async () => {
   const tasks = await openTestTasks({ tools: { add_note: tools.add_note } });
   tasks.plan(call('add_note'));
