@@ -107,10 +107,13 @@ export function withOtherWrites({ stepRuns, workflow }: WorkflowRun, stop: StopS
   const failed = writes('failed').filter(({ message }) => message === stop.message);
   const left = isUnknown ? writes('pending') : [];
   const isOneOfSeveral = done.length + left.length > 0 && failed.length > 0;
+  // What the failure says of itself, such as "Nothing was sent.", would follow what was done.
+  const isDoneLast = done.length > 0 && isOneOfSeveral && !isUnknown;
   const parts = [
-    done.length > 0 && `Done: ${named(done)}.`,
+    done.length > 0 && !isDoneLast && `Done: ${named(done)}.`,
     isOneOfSeveral && (isUnknown ? `Uncertain: ${named(failed)}.` : `${named(failed)} could not be done:`),
     stop.message,
+    isDoneLast && `Done before: ${named(done)}.`,
     left.length > 0 && `Not done: ${named(left)}. Ask for it by itself if you still want it.`,
   ];
   return { ...stop, message: parts.filter(Boolean).join(' ') };

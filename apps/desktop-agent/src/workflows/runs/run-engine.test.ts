@@ -300,7 +300,7 @@ test('a failure that speaks only for its own step is told with what was done bef
   ];
   const run = await start(steps);
   expect((await resume(run, approval(run))).message).toBe(
-    'Done: “Tell Bob”. “Invite Kim” could not be done: Nothing was sent.',
+    '“Invite Kim” could not be done: Nothing was sent. Done before: “Tell Bob”.',
   );
 
   executeSkill.mockResolvedValue({ ok: false, outcomeUnknown: true, message: 'Look whether it arrived.' });

@@ -108,7 +108,9 @@ export function createConversation(
         ? later.some(({ text, actions }) => takesUpConnection(text, connectionCardOf(actions)))
         : !action && later.some(({ role, text }) => role === 'user' && isAskedAs(text, command));
     // It would go on from where the task stood then, such as with mails that were sent since.
-    const isOver = ({ risk, suggestion }: MessageAction) => isAnswered && risk === 'draft' && !suggestion;
+    // An automation that is tried again and fails brings a button of its own.
+    const isOver = ({ action, risk, suggestion }: MessageAction) =>
+      isAnswered && (action === 'retry_run' || (risk === 'draft' && !suggestion));
     const shown = (message.actions ?? []).filter(
       (action) => isShown(action) && !isUsed(action) && !isOver(action),
     );

@@ -280,6 +280,14 @@ test('what is left of a task is offered until the task has gone on, also below a
   expect(button(rest.label)).toBeUndefined();
 });
 
+test('an automation that was tried again is not offered to be tried again above what came of it', () => {
+  const stopped = answer('It stopped.', { actions: [{ label: 'Try again', action: 'retry_run' }] });
+  conversation.setMessages([stopped]);
+  expect(button('Try again')).toBeDefined();
+  conversation.setMessages([stopped, user('Try again'), answer('Email sent.', { id: 'next' })]);
+  expect(button('Try again')).toBeUndefined();
+});
+
 test('an answer without text has no tools, unless it can be printed or reported', () => {
   const tools = (more: Partial<ConversationMessage>) => {
     conversation.setMessages([answer(' ', { suppressCopy: true, ...more })]);
