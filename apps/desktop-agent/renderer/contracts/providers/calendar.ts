@@ -23,6 +23,8 @@ export interface CalendarSources {
   readonly onConnection: (connected: boolean, inBrowser: boolean) => void;
   /** Null unless something on screen needs a sign-in at Google. */
   readonly captureTaskResume: (control: ActionButton) => TaskResume | null;
+  /** The same for the task on screen, when that waits to read the calendar. */
+  readonly captureWaitingRead: (control: ActionButton) => TaskResume | null;
 }
 
 /** Drives the sidebar's calendar, its popover and Home's next meeting. */

@@ -10,6 +10,12 @@ import { captureEarlier, captureResume, commandAfterSignIn } from './task-resume
 /** The first screen comes before the calendar. */
 const RESTORE_AFTER_MS = 500;
 
+/** What waits to read the calendar can go on however that was connected. Anything else needs more access. */
+const commandOfRead: typeof commandAfterSignIn = (waiting, taskCommand) =>
+  waiting.reason === 'google_calendar_login_required' && waiting.action === 'get_calendar_meetings'
+    ? commandAfterSignIn(waiting, taskCommand)
+    : undefined;
+
 export function createPageCalendar(page: PageParts): Calendar {
   const calendar = feature('calendar').init({
     apiRequest: window.OrvanApi.request,
@@ -26,6 +32,7 @@ export function createPageCalendar(page: PageParts): Calendar {
     },
     captureTaskResume: (control) =>
       captureResume(page, control, commandAfterSignIn) ?? captureEarlier(page, control),
+    captureWaitingRead: (control) => captureResume(page, control, commandOfRead),
   });
   page.lifetime.add(calendar.dispose);
   return calendar;

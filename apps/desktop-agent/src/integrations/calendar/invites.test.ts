@@ -171,7 +171,7 @@ test('as a step of a longer task, too, guests get what the card showed, and noth
 
 test('an all-day event is told by its day in the calendar, whatever zone the invitation is in', async () => {
   const { turn, server } = await openCalendar();
-  const items = [{ start: { date: '2027-03-28' }, end: { date: '2027-03-29' } }];
+  const items = [{ start: { date: '2027-03-28', timeZone: 'UTC' }, end: { date: '2027-03-29' } }];
   server.interfere(`GET ${EVENTS}`, () => ({ status: 200, body: { timeZone: 'Europe/Berlin', items } }));
   const task = { ...draft, startsAt: '2027-03-28T18:00', timeZone: 'Asia/Tokyo' };
   const { approvalPreview } = await turn({ action, task });

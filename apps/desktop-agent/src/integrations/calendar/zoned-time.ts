@@ -69,7 +69,8 @@ export function calendarEndpointInstant(
 ): number {
   const text = dateTime ?? date ?? '';
   if (hasOffset(text)) return Date.parse(text);
-  const zone = timeZone || fallbackZone;
+  // A day has no zone but the calendar's, whatever stands beside it.
+  const zone = (dateTime && timeZone) || fallbackZone;
   const [, day, clock] = /^(\d{4}-\d\d-\d\d)(?:T(\d\d:\d\d(?::\d\d)?))?$/.exec(text) ?? [];
   const wallTime = Date.parse(`${day}T${clock ?? '00:00'}Z`);
   if (Number.isNaN(wallTime) || !isKnownTimeZone(zone)) return Number.NaN;

@@ -5,6 +5,18 @@ import { registerFeature } from '../../core/registry.ts';
 import { createCalendar } from './calendar.ts';
 import { calendarControls } from './calendar-view.ts';
 
+let showNext = (_card: CalendarCard) => {};
+let connect = () => {};
+registerFeature('calendarWidget', {
+  renderHome: (card: CalendarCard) => showNext(card),
+  renderPopover() {},
+  configure: ({ onConnect }: { onConnect: () => void }) => (connect = onConnect),
+} as never);
+registerFeature('orvanDialog', {
+  open: ({ onConfirm }: { onConfirm: (result: object) => void }) => onConfirm({ confirmed: true }),
+  close() {},
+} as never);
+
 test('what is next moves on when a meeting ends, with the day, and when the calendar changes', async () => {
   vi.useFakeTimers({ now: new Date(2030, 0, 1, 9) });
   const onCalendarChanged = vi.fn<(heard: () => void) => void>();
@@ -13,7 +25,7 @@ test('what is next moves on when a meeting ends, with the day, and when the cale
   function renderHome(card: CalendarCard): void {
     next = card.next.title;
   }
-  registerFeature('calendarWidget', { renderHome, renderPopover() {}, configure() {} } as never);
+  showNext = renderHome;
 
   const meeting = (title: string, hour: number) => ({
     title,
@@ -72,4 +84,30 @@ test('what is next moves on when a meeting ends, with the day, and when the cale
   }
   await vi.advanceTimersByTimeAsync(15 * 60 * 60_000);
   expect(next).toBe('Fair');
+});
+
+test('a request that waits to read the calendar goes on when that is connected in the sidebar', async () => {
+  vi.useFakeTimers();
+  const resume = vi.fn();
+  let isConnected = false;
+  const apiRequest = async () => {
+    const api = { configured: true, connected: isConnected, permissions: { calendar_read: isConnected } };
+    const answer = { ok: true, api, ...api, email: 'ada@example.com', authorizationUrl: 'https://a.test' };
+    return { ok: true, json: async () => answer };
+  };
+  const calendar = createCalendar({
+    apiRequest,
+    savedAppUrls: () => [],
+    onConnection() {},
+    captureWaitingRead: () => ({ state: () => 'waiting', resume }),
+    openExternalAuthorizationUrl: async () => (isConnected = true),
+  } as never);
+  onTestFinished(() => {
+    calendar.dispose();
+    vi.useRealTimers();
+  });
+  await calendar.restoreConnection();
+  connect();
+  await vi.advanceTimersByTimeAsync(5_000);
+  expect(resume).toHaveBeenCalledExactlyOnceWith('ada@example.com');
 });

@@ -154,8 +154,13 @@ export function createCalendar(sources: CalendarSources): Calendar {
         controls.patch('calendar-connect', { children });
       },
     };
+    const task = sources.captureWaitingRead(control);
     // The grant is announced as a change of connections, and so loads the day.
-    return authorization.authorize({ control, permissions: ['calendar_read'], onGranted: offerConnecting });
+    function onGranted(account: string): void {
+      offerConnecting();
+      if (task?.state() === 'waiting') task.resume(account);
+    }
+    return authorization.authorize({ control, permissions: ['calendar_read'], onGranted });
   }
 
   async function runWidget({ day = shownDay, trackUsage = true, ...wish }: RunOptions = {}): Promise<void> {
