@@ -284,6 +284,11 @@ export function choicesBeside(
   let label = '';
   const isTool = (part: Part) => isWithin(part, TOOLS) && !(pressed && isWithin(pressed, TOOLS));
   const receivers = receiversIn(parts);
+  // It may lie beside its field, which tells what is chosen. The marked line is only where the keyboard is.
+  const openLists = new Set(
+    parts.flatMap(({ isOpen, role, name }) => (isOpen && isFieldRole(role) && name) || []),
+  );
+  const isOpenList = ({ role, name }: Part) => role === 'listbox' && openLists.has(name ?? '');
   const isValue = (part: Part) => {
     if (isRemovable(part) || receivers.has(part)) return true;
     if (part.isChosen) return true;
@@ -297,7 +302,8 @@ export function choicesBeside(
     if (whole && part.depth <= whole.depth) break;
     const text = part.text?.replace(/\s+/g, ' ').trim();
     // What a field offers and holds is told with the fields.
-    const isOffered = isWithin(part, OPTIONS) && isInside(part, ({ role }) => isFieldRole(role));
+    const isOffered =
+      isWithin(part, OPTIONS) && isInside(part, (one) => isFieldRole(one.role) || isOpenList(one));
     const isInField = isOffered || isFieldRole(part.role) || isFieldRole(part.above?.role ?? '');
     // The words before a field are the field's.
     if (isInField) label = '';
@@ -400,7 +406,7 @@ function receiversIn(parts: readonly Part[]): ReadonlySet<Part> {
       if (part.role !== 'button') group = part.above;
     } else if (TO.test(first) && /^[\p{Lu}\p{Lo}]/u.test(next) && part.inside.length === 0) found.push(part);
     else if (group && isInside(part, (one) => one === group)) {
-      if (!isAboutOther(part)) found.push(part);
+      if (!isAboutOther(part) && !labels.has(text)) found.push(part);
     } else if (part.role !== 'button' && !labels.has(text)) found = [];
   }
   return receivers;
@@ -470,8 +476,13 @@ const holds = (part: Part, isMeant: (inner: Part) => boolean): boolean =>
 const othersBeside = (part: Part): readonly Part[] =>
   part.above?.inside.filter((one) => one !== part && one.role === part.role) ?? [];
 
+/** "− 3 +" and "− 1 +" are alike, but no two days of a calendar. */
+const withoutAmount = (text: string | null) => text?.replace(/\d+/g, '').trim() || text;
+
 const hasLike = (part: Part, { role, text }: Part): boolean =>
-  othersBeside(part).some((other) => holds(other, (one) => one.role === role && one.text === text));
+  othersBeside(part).some((other) =>
+    holds(other, (one) => one.role === role && withoutAmount(one.text) === withoutAmount(text)),
+  );
 
 function isOneOfSeveral(part: Part, pressed: Part, text: string): Around['isOne'] {
   const others = othersBeside(part);

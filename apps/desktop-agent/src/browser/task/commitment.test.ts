@@ -249,6 +249,17 @@ test('what is chosen in lists and switches that the page draws itself is told', 
   expect(choicesBeside(snapshot, 'e8')).toBe('Insurance\nPick-up: Old town');
 });
 
+test('the line of an open list at which the keyboard is has not been chosen', () => {
+  const snapshot = `- main [ref=e1]:
+  - text: Reasons
+  - combobox "Reasons" [expanded] [ref=e2]
+  - listbox "Reasons" [ref=e3]:
+    - option "Check-up" [selected] [ref=e4]
+    - option "Vaccination" [ref=e5]
+  - button "Book" [ref=e6]`;
+  expect(choicesBeside(snapshot, 'e6')).toBe('');
+});
+
 test('a box that stays empty is told, but not those of a long list', () => {
   const review = (boxes: readonly string[]) => {
     const lines = boxes.map((name, index) => `- checkbox "${name}" [ref=e1${index}]`);
@@ -451,6 +462,26 @@ test.each([
     'e1',
     'Milk',
   ],
+  [
+    'one of several goods, of which some are ordered more often',
+    'just that one',
+    `- main:
+  - heading "Your cart"
+${[
+  ['Kettle', 3, 117],
+  ['Mug', 1, 9],
+]
+  .map(
+    ([name, count, price]) => `  - generic:
+    - generic: ${name}
+    - generic [ref=e${count}]: − ${count} +
+    - generic: ${price} €`,
+  )
+  .join('\n')}
+  - generic: Total 126 €`,
+    'e3',
+    'Kettle 117 €',
+  ],
   ['a message', 'no page full of text', ARTICLE, 'e3', ''],
 ])('the card of %s with filled fields shows %s', (_, _what, snapshot, target, shown) => {
   expect(pressSummary(snapshot, target, true)).toBe(shown);
@@ -591,6 +622,7 @@ test.each([
       - button "Bo Ek"`,
     'To: Mara Lind\nBo Ek',
   ],
+  ['with an address in the field', '- text: To\n  - textbox "To": mara@a.test', ''],
   [
     'beside a letter that is only read',
     '- text: To\n  - generic: Mara Lind\n  - generic: See you at noon\n  - textbox "Reply"',

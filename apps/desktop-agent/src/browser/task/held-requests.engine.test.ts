@@ -216,6 +216,19 @@ test('what was approved and sent is told as sent, and not offered again, when th
   expect(sent).toEqual(['name=Ada']);
 });
 
+test('an approved step that the page no longer has is told as not done, also after one that was sent', async () => {
+  const to = tabs.serve((request, response) => {
+    request.resume().on('end', () => response.end('<button>Pay</button>'));
+  });
+  const book = click('prepare', 'Book');
+  const html = `<form method="post" action="${to}">${NAME}<button>Book</button></form>`;
+  await using task = await openTask(html, [type('Name', 'Ada'), book, book, click('commit', 'Pay')]);
+  const next = await task.approve(await task.run({ requiresCommit: true }));
+  expect(next.reason).toBe('permission_required');
+  await task.page.getByRole('button').evaluate((button) => button.remove());
+  expect(await task.approve(next)).toMatchObject({ outcomeUnknown: false, retryable: false });
+});
+
 test.each<[string, readonly Move[], string]>([
   ['a link led to', [click('navigate', 'Book a table')], 'browser_outcome_unverified'],
   [

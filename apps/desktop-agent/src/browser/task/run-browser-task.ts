@@ -128,18 +128,18 @@ async function resume(state: RunState): Promise<TaskExecution> {
     approval.action !== action ||
     approval.url !== page.url()
   ) {
-    return stop(run, APPROVAL_STALE.reason, APPROVAL_STALE.expired);
+    return stopUnpressed(run, APPROVAL_STALE.expired);
   }
 
   const step = await findAsReviewed(run, approval);
-  if (!step) return stop(run, APPROVAL_STALE.reason, APPROVAL_STALE.changed);
+  if (!step) return stopUnpressed(run, APPROVAL_STALE.changed);
   // Whoever has approved the press isn't asked once more because of it.
   if (!(await leavesOthersWords(approval, step, run.observation)))
     await readBrowserContext(() => page.evaluate(leaveUnasked).catch(() => null));
   try {
     await executeReviewed(run, step, 'commit');
   } catch (error) {
-    if (wasNotSent(error)) return stop(run, APPROVAL_STALE.reason, errorMessage(error));
+    if (wasNotSent(error)) return stopUnpressed(run, errorMessage(error));
     if (!wasNotDispatched(error)) throw error;
     // Nothing was sent, so the task may find another way, and asks again before it sends anything.
     run.cache.pending = approval.cache;
@@ -161,6 +161,12 @@ async function resume(state: RunState): Promise<TaskExecution> {
   approvedStepIsDone();
   return takeTurns(run);
 }
+
+/** What was sent by an earlier step is known. The approved one was not begun. */
+const stopUnpressed = (run: RunState, message: string): TaskExecution => ({
+  ...stop(run, APPROVAL_STALE.reason, message),
+  outcomeUnknown: run.uncertainInput,
+});
 
 /** The approved step on the page as it is now. Null once that has changed. */
 async function findAsReviewed(run: BrowserRun, approval: BrowserApproval): Promise<Step | null> {
