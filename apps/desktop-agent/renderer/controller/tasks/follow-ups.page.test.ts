@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 
 import type { PageParts } from '../page-parts.ts';
-import { askNext, nextServerAddress } from './follow-ups.ts';
+import { askNext, hearWaiting, nextServerAddress } from './follow-ups.ts';
 
 /** A task on screen, and what becomes of words that are typed into it. */
 function openTask({
@@ -56,6 +56,29 @@ test.each([
   await askNext(page, 'no');
   expect([onReply.mock.calls.length, runAgentTurn.mock.calls.length]).toEqual(isForCard ? [1, 0] : [0, 1]);
 });
+
+test.each([
+  ['is asked next when it is no answer', false, 0, 1],
+  ['is asked no more when it is one', true, 2, 0],
+])(
+  'what was typed before a card opens is heard by it at once, and %s',
+  async (_, isAnswer, dropped, drained) => {
+    const { page, onReply, drain } = openTask({ isWorking: true });
+    const drop = vi.fn();
+    const waiting = [
+      { message: 'Stop' },
+      { message: 'Then tea', awaitsDecision: true },
+      { message: 'Nothing to Bob' },
+    ];
+    Object.assign(page.followUps, { waiting: () => waiting, drop });
+    vi.stubGlobal('OrvanRenderer', { surfaceState: () => ({ patch: () => undefined }) });
+    onReply.mockResolvedValue(isAnswer);
+    hearWaiting(page, 'task');
+    await new Promise(setImmediate);
+    expect(onReply.mock.calls).toEqual([['Stop\n\nNothing to Bob']]);
+    expect([drop.mock.calls.length, drain.mock.calls.length]).toEqual([dropped, drained]);
+  },
+);
 
 test('words that the running turn has asked for do not wait for its end', async () => {
   const asking = openTask({ isWorking: true, canAnswer: true });

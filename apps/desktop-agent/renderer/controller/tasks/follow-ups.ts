@@ -51,14 +51,32 @@ export async function askNext(
   if (!mustWait) return runTurn(page, message, options);
   const isQueued = page.followUps.enqueue(currentTaskId, message, options);
   if (isLineTaken) page.followUps.drain(currentTaskId);
-  void heard?.then((isAnswer) => {
-    if (!isAnswer) return page.followUps.drain(currentTaskId);
-    page.followUps.drop(currentTaskId, message);
-    // The words of a yes press no button.
-    if (page.stores.tabs.session(currentTaskId)?.inlineApproval?.options === approval)
-      window.OrvanRenderer.surfaceState('taskComposer').patch('command', { placeholder: PRESS_BUTTON });
-  });
+  if (heard) void followHeard(page, currentTaskId, [message], heard);
   return isQueued;
+}
+
+/** Has the card that has just opened hear what was typed before: nobody could have approved it against those words. */
+export function hearWaiting(page: PageParts, taskId: string): void {
+  const waiting = page.followUps.waiting(taskId).filter(({ awaitsDecision }) => !awaitsDecision);
+  const messages = waiting.map(({ message }) => message);
+  const approval = page.stores.tabs.session(taskId)?.inlineApproval?.options;
+  const heard = messages.length > 0 && approval?.onReply?.(messages.join('\n\n'));
+  if (heard) void followHeard(page, taskId, messages, heard);
+}
+
+/** What a card has taken for its answer is asked no more. */
+async function followHeard(
+  page: PageParts,
+  taskId: string,
+  messages: readonly string[],
+  heard: Promise<boolean>,
+): Promise<void> {
+  const approval = page.stores.tabs.session(taskId)?.inlineApproval;
+  if (!(await heard)) return void page.followUps.drain(taskId);
+  for (const message of messages) page.followUps.drop(taskId, message);
+  // The words of a yes press no button.
+  if (approval && page.stores.tabs.session(taskId)?.inlineApproval === approval)
+    window.OrvanRenderer.surfaceState('taskComposer').patch('command', { placeholder: PRESS_BUTTON });
 }
 
 /** What needs the page of a step that waits for approval is asked again after the decision. */

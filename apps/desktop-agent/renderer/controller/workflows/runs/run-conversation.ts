@@ -50,6 +50,8 @@ export interface RunTurn {
   readonly onResuming?: () => void;
   /** The run goes on, and `stop` ends that. Gives what to call when it has. */
   readonly onGoingOn?: (stop: () => void) => () => void;
+  /** A card asks for approval. */
+  readonly onAsked?: () => void;
   /** The user has decided what a card asks, which goes with that. */
   readonly onDecided?: (isApproved: boolean, what: string, card: InlineApprovalOptions) => void;
   /** The run has taken the last approval back before anything came of it, and asks again. */
@@ -280,7 +282,9 @@ export function createRunConversation(sources: RunConversationSources, turn: Run
       onReply: hear,
       onShownAgain: () => void checkStillAsked(),
     });
-    const isPressed = await taskLifecycle.openInlineTaskApproval(since ? shownAgain(card, since) : card);
+    const pressed = taskLifecycle.openInlineTaskApproval(since ? shownAgain(card, since) : card);
+    turn.onAsked?.();
+    const isPressed = await pressed;
     // What was said before the press may refuse or change it.
     const isApproved = isPressed && (await (lastReply ?? true));
     const isStillMeant = !isApproved || (await (turn.isAllHeard?.() ?? true));

@@ -8,7 +8,7 @@ import type { WorkflowRunOperations } from '../../../contracts/workflows/operati
 import { isRuntimeLost } from '../../../page/utilities/runtime-lost.ts';
 import { feature } from '../../feature.ts';
 import type { PageParts } from '../../page-parts.ts';
-import { askNext, RUN_INTERRUPTED, showApprovedWork } from '../../tasks/contract.ts';
+import { askNext, hearWaiting, RUN_INTERRUPTED, showApprovedWork } from '../../tasks/contract.ts';
 import { keepDecision, keepUnanswered, settleUnanswered, takeBackApproval } from './kept-cards.ts';
 import { createRunConversation, type RunTurn } from './run-conversation.ts';
 import { failedRunResult, hasEnded, isWaiting, runMessage, workflowRunTaskResult } from './run-result.ts';
@@ -28,6 +28,7 @@ function converse(page: PageParts, turn: RunTurn): RunConversation {
     { api, taskLifecycle, taskQuestions, connections, inlineJira, workflows, openExternalAuthorizationUrl },
     {
       ...turn,
+      onAsked: () => hearWaiting(page, turn.owner().taskId),
       onDecided: (isApproved, what, card) =>
         keepDecision(page, turn.owner().taskId, isApproved, { what, card }),
       onApprovalLost: () => takeBackApproval(page, turn.owner().taskId),
