@@ -67,6 +67,8 @@ export function createFieldPlaces<Field extends FindableField>(
   /** Some editors name their blocks anew each time. */
   const MADE_UP = /[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}/gi;
 
+  let textsNow: readonly { readonly text: string; readonly element: Element }[] | undefined;
+
   function fieldsIn(root: Document | ShadowRoot): Field[] {
     const fields = [...root.querySelectorAll<Field>('input, textarea, select, [contenteditable]')];
     const components = [...root.querySelectorAll('*')].flatMap(({ shadowRoot }) => shadowRoot ?? []);
@@ -240,6 +242,81 @@ export function createFieldPlaces<Field extends FindableField>(
     return [...new Set([...around, ...own.flatMap(tellingWords)])].slice(0, MOST_WORDS);
   }
 
+  /** What the page says, each with the element that it stands in. Read once for all that is asked in one go. */
+  function textsOfPage() {
+    if (textsNow) return textsNow;
+    const texts: { text: string; element: Element }[] = [];
+    const nodes = document.createTreeWalker(document.body, NodeFilter.SHOW_TEXT);
+    while (nodes.nextNode()) {
+      const { nodeValue, parentElement } = nodes.currentNode;
+      const text = plainly(nodeValue ?? '');
+      if (text && parentElement) texts.push({ text, element: parentElement });
+    }
+    textsNow = texts;
+    queueMicrotask(() => (textsNow = undefined));
+    return texts;
+  }
+
+  /** Finds an answer only once for each. */
+  function once<Key, Answer>(find: (key: Key) => Answer): (key: Key) => Answer {
+    const known = new Map<Key, { readonly answer: Answer }>();
+    return (key) => {
+      const { answer } = known.get(key) ?? { answer: find(key) };
+      known.set(key, { answer });
+      return answer;
+    };
+  }
+
+  /**
+   * The closest line over a field that stands in no list, and says what an entry of one is called. Many pages tell only so
+   * whose the field is.
+   */
+  function listedNameOver(field: Field): Element | undefined {
+    const around = new Set<Element>(partsAround(field));
+    // Comparing each with all others would take too long in a list of thousands.
+    const kindsOf = (part: Element) =>
+      part.matches(`${ENTRIES}, a, button`)
+        ? [part.localName]
+        : [...part.classList].map((name) => `${part.localName}.${name}`);
+    const kindsIn = once((parent: Element) => {
+      const counts = new Map<string, number>();
+      for (const part of parent.children)
+        for (const kind of kindsOf(part))
+          counts.set(kind, (counts.get(kind) ?? 0) + (around.has(part) ? -Infinity : 1));
+      return counts;
+    });
+    const isInList = once((part: Element) =>
+      kindsOf(part).some((kind) => {
+        const count = (part.parentElement && kindsIn(part.parentElement).get(kind)) ?? 0;
+        // Two may be the columns of a page.
+        return count > (kind.includes('.') ? 2 : 1);
+      }),
+    );
+    const entryOf = once((element: Element) =>
+      partsAround(element as Field).findLast((part) => !around.has(part) && isInList(part)),
+    );
+    const texts = textsOfPage();
+    const alike = Map.groupBy(texts, ({ text }) => text);
+    // Beside its name, an entry often says when somebody was there last.
+    const nameOf = once((entry: Element) => textsIn(entry).map(plainly).find(isName));
+    const isListed = once((name: string) =>
+      alike
+        .get(name)
+        ?.slice(0, MOST_COMPARED)
+        .some(({ element }) => {
+          const entry = entryOf(element);
+          return entry && nameOf(entry) === name;
+        }),
+    );
+    const last = texts.findLastIndex(
+      ({ element }) => element.compareDocumentPosition(field) & Node.DOCUMENT_POSITION_FOLLOWING,
+    );
+    return texts.slice(0, last + 1).findLast(({ text, element }) => {
+      if (alike.get(text)?.length === 1 || !isName(text) || around.has(element)) return false;
+      return isListed(text) && !entryOf(element) && element.checkVisibility();
+    })?.element;
+  }
+
   function namesOver(field: Field): readonly string[] {
     const elements = [...headingsOver(field)];
     for (const chosen of standingOver(field, CHOSEN)) {
@@ -247,6 +324,8 @@ export function createFieldPlaces<Field extends FindableField>(
       elements.push(chosen);
       break;
     }
+    const listed = listedNameOver(field);
+    if (listed) elements.push(listed);
     return elements.flatMap((one) => textsIn(one).filter(isName).slice(0, 1).map(plainly));
   }
 
@@ -260,16 +339,10 @@ export function createFieldPlaces<Field extends FindableField>(
     const fresh = now.filter((name) => !names.includes(name));
     if (former.length === 0 || fresh.length === 0) return false;
     const headings = headingsOver(field).filter((one) => one.matches(HEADINGS));
-    const listed = new Set<string>();
-    const nodes = document.createTreeWalker(document.body, NodeFilter.SHOW_TEXT);
-    while (nodes.nextNode()) {
-      const { nodeValue, parentElement } = nodes.currentNode;
-      const name = plainly(nodeValue ?? '');
-      const isSought = former.includes(name) || fresh.includes(name);
-      if (!isSought || headings.some((one) => one.contains(parentElement))) continue;
-      if (parentElement?.checkVisibility()) listed.add(name);
-    }
-    return [former, fresh].every((some) => some.some((name) => listed.has(name)));
+    const listed = textsOfPage().filter(({ element }) => !headings.some((one) => one.contains(element)));
+    const isListed = (name: string) =>
+      listed.some(({ text, element }) => text === name && element.checkVisibility());
+    return [former, fresh].every((some) => some.some(isListed));
   }
 
   function hasTitle(field: Field, { title = [], names = [] }: Pick<FieldPlace, 'title' | 'names'>): boolean {

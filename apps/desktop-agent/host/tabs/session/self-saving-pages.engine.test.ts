@@ -523,6 +523,12 @@ test.each<[string, Draw]>([
     'from a list of plain lines',
     (name, people, box) => `${people.map((one) => `<div>${one}</div>`).join('')}<h2>${name}</h2>${box}`,
   ],
+  [
+    'whose name stands in a plain line',
+    (name, people, box) =>
+      `<nav>${people.map((one) => `<button class="${one === name ? 'on' : ''}"><b>${one}</b> <i>Yesterday</i></button>`).join('')}</nav>
+        <div><div class="wide">${name}</div><div class="wide"><p>Yesterday</p></div><div class="wide">${box}</div></div>`,
+  ],
   ['with a number', (name, people, box) => `<h2>Ticket #${people.indexOf(name) + 1}</h2>${box}`],
   [
     'among results',
