@@ -393,6 +393,7 @@ function stoodBy(reply: object, facts: JsonRecord) {
 
 test.each([
   ['make it 7. and tom@a.test comes too', 'bob@a.test, eva@a.test, tom@a.test'],
+  ['tom@a.test too please', 'bob@a.test, eva@a.test, tom@a.test'],
   ['add tom@a.test', 'bob@a.test, eva@a.test, tom@a.test'],
   ['also, tom@a.test instead of them', 'tom@a.test'],
 ])('"%s", planned with Tom alone, invites %s', (message, attendees) => {

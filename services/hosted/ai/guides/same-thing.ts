@@ -155,7 +155,7 @@ export const adds = (message: string): boolean => ADDS.test(message.replace(SIGH
 /** "Make it 7, and tom@a.test comes too", and not "Also at 7, and with Tom instead" */
 export const addsSomething = (message: string): boolean =>
   (adds(message) ||
-    /(?<!\p{L})(?:add|too(?=\W*(?:[,.!?]|$))|also|as well|plus|auch|dazu|aussi|también|anche)(?!\p{L})/iu.test(
+    /(?<!\p{L})(?:add|too(?=\W*(?:[,.!?]|$|(?:please|thanks?|and|then|at|on)(?!\p{L})))|also|as well|plus|auch|dazu|aussi|también|anche)(?!\p{L})/iu.test(
       message,
     )) &&
   !takesAway(message);

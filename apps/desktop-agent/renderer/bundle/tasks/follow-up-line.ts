@@ -35,11 +35,17 @@ export async function askAlone(
   ask: (isTaken: boolean) => Promise<unknown>,
 ): Promise<unknown> {
   if (!('locks' in navigator) || firstIn.has(threadId)) return ask(false);
-  return navigator.locks.request(lineOf(threadId), { ifAvailable: true }, (place) => {
-    const asked = ask(place === null);
+  return navigator.locks.request(lineOf(threadId), { ifAvailable: true }, async (place) => {
+    const asked = ask(place === null && (await isHeld(threadId)));
     if (place) holdFirst(threadId, asked);
     return asked;
   });
+}
+
+/** Once the disk was full, the browser gives nobody a lock until it is started again. */
+async function isHeld(threadId: string): Promise<boolean> {
+  const { held = [] } = await navigator.locks.query();
+  return held.some(({ name }) => name === lineOf(threadId));
 }
 
 /**

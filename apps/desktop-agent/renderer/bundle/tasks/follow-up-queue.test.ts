@@ -97,6 +97,17 @@ it('learns that another window has just asked, and holds up that one while it as
   await Promise.all([behind, first, next]);
 });
 
+it('asks as if alone when the browser gives nobody a lock, as after a full disk', async () => {
+  const locks = {
+    request: (_name: string, _options: object, run: (lock: null) => unknown) => run(null),
+    query: async () => ({ held: [] }),
+  };
+  vi.stubGlobal('navigator', { locks });
+  const ask = vi.fn(async () => {});
+  await openQueue().queue.askAlone('a', ask);
+  expect(ask).toHaveBeenCalledExactlyOnceWith(false);
+});
+
 it('goes on after a while when the window whose turn it is cannot', async () => {
   vi.unstubAllGlobals();
   vi.useFakeTimers();

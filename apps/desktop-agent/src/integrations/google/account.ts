@@ -376,7 +376,8 @@ export function createGoogleAccount(options: GoogleAccountOptions): GoogleAccoun
     startGoogleCalendarAuthorization: start,
     continueGoogleAuthorization: continueOrStart,
     async offerSignIn(permissions, message) {
-      const started = await start(permissions);
+      // The person may be at Google, and have changed a word of what waits for it.
+      const started = await continueOrStart(normalizeGoogleWorkspacePermissions(permissions));
       const link = started.ok
         ? { url: started.authorizationUrl, message }
         : { url: null, message: started.message };
