@@ -62,6 +62,8 @@ export interface BrowserContract extends AreaContract {
       service?: string | null;
     };
     preserveCurrentPage?: boolean;
+    /** With `needsLogin`: on which sites a finished sign-in may end. On any other the person does something else. */
+    signInSites?: readonly string[];
     extraction?: {
       readonly ok?: unknown;
       readonly data?: unknown;

@@ -71,22 +71,26 @@ test('a task waits at a sign-in page, and goes on in the same page afterwards', 
   expect(tabs.runtime.context.pages()).toHaveLength(1);
 
   // The address of the sign-in itself is not loaded again, that of anything else is: the site may have led home.
-  const [home, signIn] = [tabs.serve('<p>Home</p>'), tabs.serve('<form><input type="password"></form>')];
+  const provider = tabs.site.origin.replace('127.0.0.1', 'localhost');
+  const home = tabs.serve('<p>Home</p>', provider);
+  const signIn = tabs.serve('<form><input type="password"></form>', provider);
+  const elsewhere = tabs.serve('<p>News</p>');
   let isSignedIn = false;
   const orders = tabs.serve((_, response) => {
     if (isSignedIn) response.setHeader('content-type', 'text/html').end('<p>Orders</p>');
     else response.writeHead(302, { location: signIn }).end();
   });
-  for (const [address, end] of [
-    [signIn, 'Home'],
-    [orders, 'Orders'],
+  for (const [address, signInSites, left, end] of [
+    [signIn, ['localhost'], home, 'Home'],
+    [orders, ['127.0.0.1', 'localhost'], home, 'Orders'],
+    [signIn, ['localhost'], elsewhere, 'Sign in'],
   ] as const) {
-    expect(await task(address)).toMatchObject({ needsLogin: true });
+    expect(await task(address)).toMatchObject({ needsLogin: true, signInSites });
     isSignedIn = true;
     await tabs.runtime.context
       .pages()
       .find((page) => page.url() === signIn)!
-      .goto(home);
+      .goto(left);
     const after = await task(address, { continuation: 'login_complete' }, { originalCommand: 'Go' });
     expect(after.message).toContain(end);
     isSignedIn = false;

@@ -78,7 +78,8 @@ export async function startBrowserTask(
   const wanted =
     textOf(parameters.url_or_query).trim() || (turn.activePageContext && turn.activeBrowserUrl) || '';
   if (namesLocalFile(wanted)) return { ok: false, action, needsUserInput: true, message: LOCAL_FILE };
-  const url = addressOf(wanted) ?? (wanted ? URL.parse(tools.siteAddresses.googleSearchUrl(wanted)) : null);
+  const address = addressOf(wanted);
+  const url = address ?? (wanted ? URL.parse(tools.siteAddresses.googleSearchUrl(wanted)) : null);
   if (!url) return { ok: false, action, needsUserInput: true, message: 'On which website should I do this?' };
 
   const goal = textOf(parameters.description || turn.message);
@@ -120,7 +121,7 @@ export async function startBrowserTask(
       parameters.visual === true && (await workBySight(tools, runtime, page, goal, request, source));
     const execution =
       seen ||
-      (await runTask(tools, runtime, page, goal, {
+      (await runTask(tools, runtime, page, goal, address, {
         action,
         readOnly,
         // An application is filled in; sending it is left to the person.
@@ -205,19 +206,24 @@ export async function resumeBrowserTask(
       retryable: true,
     };
   return withBrowserPageLock(page, () =>
-    runTask(tools, runtime, page, goal, { action, approvedPlan }).finally(() => tools.pages.leave(page)),
+    runTask(tools, runtime, page, goal, URL.parse(page.url()), { action, approvedPlan }).finally(() =>
+      tools.pages.leave(page),
+    ),
   );
 }
 
+/** Without an `address` it begins at a search, which is no site of its own. */
 async function runTask(
   { ai, rootDir }: BrowserTaskTools,
   runtime: BrowserRuntime,
   firstPage: Page,
   goal: string,
+  address: URL | null,
   options: Partial<BrowserTaskOptions>,
 ): Promise<TaskExecution> {
   let page = firstPage;
   let failure: unknown;
+  const visited: string[] = [];
   const execution = await runBrowserAutomationTask(page, goal, {
     ...options,
     decide: createBrokerDecision(ai),
@@ -228,6 +234,7 @@ async function runTask(
     rootDir,
     privateSession: runtime.privateSession,
     onProgress: (progress) => showProgress(runtime, page, progress),
+    onVisit: (url) => visited.push(url),
     onError(error) {
       failure = error;
     },
@@ -242,7 +249,7 @@ async function runTask(
   const explained = !execution.outcomeUnknown && failure !== undefined && explainAIFailure(failure);
   return explained
     ? { ...execution, ...explained, action: execution.action }
-    : withSignInRequest(execution, page);
+    : withSignInRequest(execution, page, address ? [address.href, ...visited] : visited.slice(1));
 }
 
 /** Adds the page's title and, for what was looked up, where it was found. */

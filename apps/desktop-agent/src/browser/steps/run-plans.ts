@@ -199,7 +199,7 @@ async function onPlanPage(run: PlanRun, work: () => Promise<TaskExecution>): Pro
     return await work();
   } catch (error) {
     throwIfRequestCancelled();
-    return await withSignInRequest(failed(run, error), page);
+    return await withSignInRequest(failed(run, error), page, [plan.page_url ?? '']);
   } finally {
     await lease.release();
   }

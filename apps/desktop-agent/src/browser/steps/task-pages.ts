@@ -5,7 +5,8 @@ import { codedError, errorCode } from '#shared/coded-error.ts';
 import { isSignInAddress } from '#shared/tasks/task-recovery.ts';
 import type { ActionName } from '#shared/turns/action-names.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
-import { parseWebUrl, plainHostname } from '#shared/web/web-url.ts';
+import { isSameSite, registrableSite } from '#shared/web/registrable-site.ts';
+import { parseWebUrl, plainHostname, webHost } from '#shared/web/web-url.ts';
 import { runExternalOperation } from '../../execution/external-operation.ts';
 import { throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
 import type { BrowserRuntime, BrowserRuntimes } from '../../runtime/browser-runtimes.ts';
@@ -85,12 +86,13 @@ export function createTaskPages({ createPage }: Pick<BrowserRuntimes, 'createPag
       const unnoted = pages.filter((page) => !owned.has(page) && isAtSite(page));
       const left = noted || !taskId ? null : await findPageOfTask(unnoted, taskId);
       const own = noted ?? (left && !(await isFilledIn(left)) ? left : undefined);
-      // Where the task's own address is the sign-in, it would only ask once more.
+      // Where the task's own address is the sign-in, it would only ask once more. Another site is where the person went.
       const hasLeftSignIn =
         own &&
         hasSignedIn &&
         isSamePlace(owned.get(own)?.leftAt, url.href) &&
-        !isSamePlace(own.url(), url.href);
+        !isSamePlace(own.url(), url.href) &&
+        isSameSite(webHost(own.url()), webHost(url));
       if (hasLeftSignIn) return { page: own, isThere: true };
       if (own && goesOn(own)) return { page: own, isThere };
       const shows = (page: Page) => selectActiveRuntimePage([page], url.href) !== null;
@@ -172,9 +174,13 @@ export const SENT_EARLIER = 'What you approved earlier was sent.';
 
 /**
  * The execution with a request to sign in, if the task stopped at the protected fields of a sign-in: it waits for the
- * user then.
+ * user then. `visited` are the addresses that have led there: by way of another provider the sign-in leads back to them.
  */
-export async function withSignInRequest(execution: TaskExecution, page: Page): Promise<TaskExecution> {
+export async function withSignInRequest(
+  execution: TaskExecution,
+  page: Page,
+  visited: readonly string[],
+): Promise<TaskExecution> {
   const isStuck = execution.reason === 'browser_task_blocked' && NEEDS_SIGN_IN.test(execution.message ?? '');
   const isStopped = execution.reason === 'browser_protected_page' || isStuck;
   if (!isStopped || execution.outcomeUnknown) return execution;
@@ -201,7 +207,8 @@ export async function withSignInRequest(execution: TaskExecution, page: Page): P
     needsLogin: true,
     needsUserInput: true,
     loginService,
-    message: `${sent}Sign in to ${loginService} yourself, ${goesOn}.`,
+    signInSites: [...new Set([...visited, page.url()].map(webHost).filter(Boolean).map(registrableSite))],
+    message: `${sent}Sign in to ${loginService} yourself, ${goesOn}. I don’t enter passwords on sign-in pages.`,
   };
 }
 

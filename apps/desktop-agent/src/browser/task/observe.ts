@@ -32,7 +32,10 @@ export async function observe(run: BrowserRun): Promise<Observation> {
     '### Canvas state',
     JSON.stringify(surfaceStates(view.surfaces)),
   ].join('\n');
-  if (run.visited.at(-1) !== run.page.url()) run.visited.push(run.page.url());
+  if (run.visited.at(-1) !== run.page.url()) {
+    run.visited.push(run.page.url());
+    run.options.onVisit?.(run.page.url());
+  }
   const before = run.observation;
   const { id, snapshot, forms, at } = before;
   const earlier = { snapshot, forms, at };

@@ -49,6 +49,8 @@ export interface BrowserTaskOptions {
   readonly onProgress?: (progress: BrowserExecutionProgress) => void;
   /** Hears when the task has followed a link into a new page. */
   readonly onPage?: (page: Page) => unknown;
+  /** Hears of each address that it comes to. */
+  readonly onVisit?: (url: string) => void;
   readonly onError?: (error: unknown) => void;
   /** For a task that runs outside any execution. */
   readonly rootDir?: string;

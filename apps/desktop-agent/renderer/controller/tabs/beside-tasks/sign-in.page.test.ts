@@ -63,31 +63,36 @@ test('every task that waits for Google hears of a sign-in that another place beg
 });
 
 test.for([
-  ['browser_login_required', 1],
-  ['provider_authentication_required', 0],
-  ['google_calendar_login_required', 0],
-] as const)('a page beside a task that waits with %s: %d turns begin', async ([reason, turns]) => {
-  const waiting = { currentTaskId: 'task', currentExecution: { reason, needsLogin: true } };
-  const runAgentTurn = vi.fn(async () => {});
-  const engine = { taskPhaseSnapshot: () => ({ phase: 'idle' }), taskHasPendingTurn: () => false };
-  vi.stubGlobal('OrvanRenderer', { getFeature: () => engine });
-  vi.stubGlobal('reportError', () => {});
-  const page = {
-    stores: {
-      browser: { snapshot: () => ({ activeBrowserViewId: 'page' }), isBrowserPanelVisible: () => true },
-      task: { resources: {}, snapshot: () => waiting },
-      tabs: { session: () => undefined },
-      workspace: { snapshot: () => ({}) },
-      view: {},
-    },
-    browser: { selectedTaskOwnsSurface: () => true },
-    turns: { runAgentTurn },
-    schedulePageTimeout: (check: () => void) => check(),
-  } as unknown as PageParts;
-  createSignIn(page).scheduleLoginContinuationCheck({
-    loading: false,
-    url: 'https://example.com/',
-    title: 'Home',
-  });
-  expect(runAgentTurn).toHaveBeenCalledTimes(turns);
-});
+  ['browser_login_required', undefined, 1],
+  ['browser_login_required', ['shop.test', 'example.com'], 1],
+  ['browser_login_required', ['shop.test', 'ample.com'], 0],
+  ['provider_authentication_required', undefined, 0],
+  ['google_calendar_login_required', undefined, 0],
+] as const)(
+  'a page beside a task that waits with %s for %j: %d turns begin',
+  async ([reason, signInSites, turns]) => {
+    const waiting = { currentTaskId: 'task', currentExecution: { reason, needsLogin: true, signInSites } };
+    const runAgentTurn = vi.fn(async () => {});
+    const engine = { taskPhaseSnapshot: () => ({ phase: 'idle' }), taskHasPendingTurn: () => false };
+    vi.stubGlobal('OrvanRenderer', { getFeature: () => engine });
+    vi.stubGlobal('reportError', () => {});
+    const page = {
+      stores: {
+        browser: { snapshot: () => ({ activeBrowserViewId: 'page' }), isBrowserPanelVisible: () => true },
+        task: { resources: {}, snapshot: () => waiting },
+        tabs: { session: () => undefined },
+        workspace: { snapshot: () => ({}) },
+        view: {},
+      },
+      browser: { selectedTaskOwnsSurface: () => true },
+      turns: { runAgentTurn },
+      schedulePageTimeout: (check: () => void) => check(),
+    } as unknown as PageParts;
+    createSignIn(page).scheduleLoginContinuationCheck({
+      loading: false,
+      url: 'https://www.example.com/',
+      title: 'Home',
+    });
+    expect(runAgentTurn).toHaveBeenCalledTimes(turns);
+  },
+);

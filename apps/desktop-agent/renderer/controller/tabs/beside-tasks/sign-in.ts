@@ -2,6 +2,7 @@
 import { membersOf } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import { isWebUrl } from '#shared/tabs/addresses.ts';
+import { isWithinDomain, webHost } from '#shared/web/web-url.ts';
 import type { OAuthCallback, SeenPage, SignIn } from '../../../contracts/tabs/beside-tasks/operations.ts';
 import type { LocalTurnContext, TaskResult, TaskTurnOptions } from '../../../contracts/tasks/task-turn.ts';
 import { sendPageEvent } from '../../../page/utilities/page-events.ts';
@@ -81,7 +82,9 @@ export function createSignIn(page: PageParts): SignIn {
     if (isContinuing || isWorking() || !browser.isBrowserPanelVisible()) return;
     const { url, title } = filledIn(seen);
     if (browserPageLooksLikeAuthentication(url, title)) return;
-    const { currentTaskId, taskRestoreEpoch, currentTaskCommand } = task.snapshot();
+    const { currentTaskId, taskRestoreEpoch, currentTaskCommand, currentExecution } = task.snapshot();
+    const sites = currentExecution?.signInSites;
+    if (sites && !sites.some((site) => isWithinDomain(webHost(url), site))) return;
     const key = [currentTaskId, taskRestoreEpoch, browser.snapshot().activeBrowserViewId, url].join(':');
     if (key === lastContinuation) return;
     lastContinuation = key;
