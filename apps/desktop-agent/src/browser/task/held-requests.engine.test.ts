@@ -750,3 +750,18 @@ test('a task that only reads may look things up by request, and opens no address
   await told.run({ readOnly: true });
   expect(await told.page.getByLabel('Search').inputValue()).toBe('');
 });
+
+test('a secret of the person goes to a site that only a link has led to once they approve it', async () => {
+  noteTypedSecrets('The code for my parcel is Nelke-Bus66', 'parcel');
+  const field = '<input aria-label="Code">';
+  const other = tabs.serve(field, tabs.site.origin.replace('127.0.0.1', 'localhost'));
+  const enter = type('Code', 'Nelke-Bus66');
+  const moves = [enter, click('navigate', 'Track'), enter, cannot];
+  await using task = await openTask(`${field}<a href="${other}">Track</a>`, moves);
+  const value = () => task.page.getByLabel('Code').inputValue();
+  const paused = await task.run();
+  expect(paused).toMatchObject({ reason: 'permission_required', permission: { domain: 'localhost' } });
+  expect([task.steps.length, await value()]).toEqual([3, '']);
+  await task.approve(paused);
+  expect(await value()).toBe('Nelke-Bus66');
+});

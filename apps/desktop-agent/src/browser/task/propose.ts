@@ -4,6 +4,7 @@ import { referencesOf, type ToolArguments } from '#shared/browser/tool-arguments
 import { membersOf } from '#shared/checks.ts';
 import { ANY_MASK } from '#shared/secrets/typed-secrets.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
+import { webHost } from '#shared/web/web-url.ts';
 import { throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
 import { tellsOtherSecret } from '../../turns/redaction/noted-secrets.ts';
 import { resolveCanvasInput } from '../canvas/canvas-input.ts';
@@ -154,6 +155,18 @@ function givesAwaySecret({ readOnly, goal, observation }: BrowserRun, args: Tool
       goal,
     )
   );
+}
+
+/**
+ * The site that would get a secret of the person by this, though the task did not begin there and they have not named it:
+ * any link may have led to it.
+ */
+export function strangerToSecret(run: BrowserRun, { text = '', fields = [] }: ToolArguments): string | null {
+  const { page, goal, task, visited } = run;
+  const words = `${goal}\n${task.taskContext?.latestUserMessage ?? ''}`;
+  const isKnown = mayOpen(page.url(), { visited: visited.slice(0, 1), snapshot: '', words });
+  const typed = [text, ...fields.map(({ value }) => value)];
+  return !isKnown && tellsOtherSecret(typed, '') ? webHost(page.url()) : null;
 }
 
 const THEIR_WORDS =

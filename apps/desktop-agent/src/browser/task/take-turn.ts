@@ -31,10 +31,24 @@ import { dialogAround } from './around-control.ts';
 import { describeUnnamed, quotedName } from './commitment.ts';
 import { verifyCompletion } from './completion.ts';
 import { askUser, MAY_ONLY_READ, stop } from './endings.ts';
-import { fillsIn, onlyPrepares, PREPARING_TOOLS, type Step, wasNotDispatched } from './execute.ts';
+import {
+  fillsIn,
+  onlyPrepares,
+  PREPARING_TOOLS,
+  type Step,
+  TYPING_TOOLS,
+  wasNotDispatched,
+} from './execute.ts';
 import { observe } from './observe.ts';
 import { droppedTexts, hasWrittenSince, standingText } from './own-words.ts';
-import { nextProposal, refuseAction, refuseBatch, type ValidStep, validateAction } from './propose.ts';
+import {
+  nextProposal,
+  refuseAction,
+  refuseBatch,
+  strangerToSecret,
+  type ValidStep,
+  validateAction,
+} from './propose.ts';
 import { MESSAGE } from './reading-barrier.ts';
 import { heedBlock, heedRefusal, isRefusal, reviewProposal } from './review.ts';
 import {
@@ -179,15 +193,23 @@ async function reviewAndAct(run: BrowserRun, planned: ValidStep): TurnEnd {
     const message = 'The approved action ran. Further changes are paused until its outcome can be verified.';
     return stopBefore(run, step, message);
   }
+  const ask = (message: string) =>
+    pauseForApproval(run, {
+      ...step,
+      isOnTheWay: true,
+      proposal: { ...proposal, effect: 'commit', message },
+    });
+  const stranger = TYPING_TOOLS.has(proposal.tool) && strangerToSecret(run, args);
+  if (stranger) return ask(`This enters a secret of yours on a website that you haven’t named: ${stranger}`);
   const dropped = droppedTexts(run, { tool: proposal.tool, args }).find(({ mustAsk }) => mustAsk);
   // A model that has been told and repeats itself may still have meant to add something.
   if (dropped) {
     const standing = standingText(dropped.field);
-    const message = standing
-      ? `This replaces what stands there now: ${quotedName(standing)}`
-      : 'This fills in again what you have emptied.';
-    const asked = { ...proposal, effect: 'commit', message } as const;
-    return pauseForApproval(run, { ...step, isOnTheWay: true, proposal: asked });
+    return ask(
+      standing
+        ? `This replaces what stands there now: ${quotedName(standing)}`
+        : 'This fills in again what you have emptied.',
+    );
   }
   return act(run, { ...step, maySend }, effect, readKey);
 }
