@@ -49,7 +49,7 @@ test('tells the planner of the active tab first and of no more than it needs', (
   });
 });
 
-test('names every connected app, and tells the tools of those that are meant or at hand', () => {
+test('names every connected app, tells which wait for a sign-in, and the tools of those that are meant or at hand', () => {
   const app = (label: string, state: string) => ({
     label,
     state,
@@ -64,11 +64,11 @@ test('names every connected app, and tells the tools of those that are meant or 
   const facts = plannerContextFacts({ message: 'The reports from ledger', mcpConnections }, limits);
   const tools = [{ name: 'get_report' }];
   expect(facts.mcpConnections).toEqual([
-    { label: 'Ledger', tools },
+    { label: 'Ledger', signedIn: false, tools },
     { label: 'Notes', tools },
     { label: 'Mail' },
-    { label: 'Old' },
-    { label: 'Older' },
+    { label: 'Old', signedIn: false },
+    { label: 'Older', signedIn: false },
   ]);
 });
 

@@ -1,9 +1,10 @@
 import { isOneOf, isRecord, type JsonRecord, listOf, membersOf, pick, textOf } from '../../checks.ts';
-import { isProviderConnected } from '../../providers/connection.ts';
+import { isProviderConnected, providerConnectionState } from '../../providers/connection.ts';
 import { toolsForRequest } from '../../providers/tools-for-request.ts';
 import { latestMessages } from '../../turns/latest-messages.ts';
 import type { PlannerContextBudget } from './ai-context-policy.ts';
 
+const AWAITS_SIGN_IN = ['authorizing', 'expired'] as const;
 const PLAYER_SERVICES = ['youtube_music', 'spotify'] as const;
 const PLAYBACK_STATES = ['playing', 'paused'] as const;
 
@@ -62,6 +63,7 @@ function connectedApps({ message, mcpConnections }: PlannerCandidates, limits: P
       const most = limits.toolsPerConnection;
       return {
         ...pick(app, ['id', 'label', 'aliases', 'domain']),
+        ...(isOneOf(providerConnectionState(app), AWAITS_SIGN_IN) && { signedIn: false }),
         ...(index < limits.mcpConnections && {
           tools: briefly(toolsForRequest(tools, request, most), most, ['name', 'title', 'description']),
         }),

@@ -206,7 +206,7 @@ function purpose(actions: readonly GuidedAction[], facts: Facts): string {
     PRODUCT,
     listOf(facts.mcpConnections).length > 0 &&
       actions.includes(BROWSE) &&
-      `mcpConnections are apps that the person has connected, aliases their other names. For what their tools can do, plan one ${BROWSE} step with the app's label as service and without url_or_query. It makes as many calls as it needs. Only what the person wants to know besides a change is a step of its own, before it: they read the answer before they approve. Their tools may not all be listed: when the person names an app, leave it to that step to find out whether it can.`,
+      `mcpConnections are apps that the person has connected, aliases their other names. One with signedIn false is not connected until the person signs in: plan its step all the same, which asks them to. For what their tools can do, plan one ${BROWSE} step with the app's label as service and without url_or_query. It makes as many calls as it needs. Only what the person wants to know besides a change is a step of its own, before it: they read the answer before they approve. Their tools may not all be listed: when the person names an app, leave it to that step to find out whether it can.`,
     ...namesakesAmong(facts).map(
       (name) =>
         `Several of mcpConnections are called ${name}. Unless the person has said which of them is meant, ask it in question.`,
