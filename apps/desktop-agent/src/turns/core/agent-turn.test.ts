@@ -44,14 +44,14 @@ test('the agent asks for what it must know, and goes on with the reply', async (
   });
 });
 
-test('the agent says what it cannot do', async () => {
+test('the agent says what it cannot do, and offers no second try', async () => {
   const details = { assistant_message: 'I have no hands.' };
   const { say } = await startConversation({ status: 'unsupported', action: 'unsupported', details });
   expect(await say('Fold the laundry')).toMatchObject({
     ok: false,
     status: 'blocked',
     assistantMessage: 'I have no hands.',
-    execution: { reason: 'unsupported' },
+    execution: { reason: 'unsupported', retryable: false },
   });
 });
 

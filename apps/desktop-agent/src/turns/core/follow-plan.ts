@@ -77,6 +77,7 @@ function decline(planned: PlannedTurn): TaskExecution {
     ok: false,
     action: 'unsupported',
     reason: 'unsupported',
+    retryable: false,
     message: textOf(planned.assistant_message) || 'I can’t do this.',
     presentation: 'conversation',
   };
