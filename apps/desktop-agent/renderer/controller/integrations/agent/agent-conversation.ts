@@ -31,7 +31,8 @@ export type Stage =
   | 'website_next_step'
   | 'connecting'
   | 'awaiting_login'
-  | 'connected';
+  | 'connected'
+  | 'finished';
 
 /**
  * How far the connection agent has come. It is saved with the task, so that it goes on from there when that is opened
@@ -128,7 +129,7 @@ export function createAgentConversation(
 
   function save(fields: AgentState): void {
     state = { ...state, ...fields };
-    const ok = state.stage === 'connected';
+    const ok = isOneOf(state.stage, ['connected', 'finished']);
     const before = savedResult();
     const { agentBrief } = before.execution ?? {};
     const execution = {
@@ -143,6 +144,17 @@ export function createAgentConversation(
     output.store((snapshot) => ({ ...snapshot, result, updatedAt: new Date().toISOString() }));
     // The page saves the task on screen from this.
     output.commitVisible(() => page.stores.task.patch({ currentExecution: execution }));
+    if (ok) output.commitVisible(showEnd);
+  }
+
+  function showEnd(): void {
+    page.taskView.setTaskPresentation({ agentInputPending: false });
+    page.taskView.setTaskState('', 'is-complete');
+    // What is typed from now on is a request, and no longer an answer to this agent.
+    window.OrvanRenderer.surfaceState('taskComposer').patch('command', {
+      placeholder: 'Ask a follow-up…',
+    });
+    feature('agentPreferences').setStatus('');
   }
 
   const say: AgentConversation['say'] = (text, actions) =>
@@ -235,15 +247,6 @@ export function createAgentConversation(
       const another: MessageAction = { label: 'Connect another app', action: 'connect_mcp' };
       say(`${label} is connected${tools}. You can now use it in Ask.`, [another]);
       save({ stage: 'connected', label, serverId });
-      output.commitVisible(() => {
-        page.taskView.setTaskPresentation({ agentInputPending: false });
-        page.taskView.setTaskState('', 'is-complete');
-        // What is typed from now on is a request to the app, and no longer an answer to this agent.
-        window.OrvanRenderer.surfaceState('taskComposer').patch('command', {
-          placeholder: 'Ask a follow-up…',
-        });
-        feature('agentPreferences').setStatus('');
-      });
       onConnected(serverId);
     },
   };

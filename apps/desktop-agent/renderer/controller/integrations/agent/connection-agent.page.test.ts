@@ -168,3 +168,12 @@ test.for([
     expect([agent.said.at(-1), agent.state.stage]).toEqual([expect.stringContaining(message), stage]);
   },
 );
+
+test.for<AgentState>([
+  { stage: 'awaiting_login', label: 'Notes', origin: 'https://example.com', serverId: 's1' },
+  { stage: 'website_next_step' },
+])('"Finish for now" ends the agent, also for whoever comes back: %j', async (saved) => {
+  const agent = await openAgent({ status: WAITING }, saved);
+  await agent.answer('done');
+  expect(agent.state.stage).toBe('finished');
+});

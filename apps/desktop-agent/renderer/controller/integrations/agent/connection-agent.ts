@@ -86,6 +86,7 @@ export async function runConnectionAgent(
     awaiting_login: ({ label = 'MCP server', origin = '', serverId = '' }) =>
       resumeWaiting(conversation, { label, origin, serverId }),
     connected: async () => null,
+    finished: async () => null,
   };
 
   const saved = conversation.state();
@@ -321,6 +322,7 @@ function directTo(endpoint: string): AgentState {
 
 function pathOf(choice: string | undefined): AgentState | null {
   if (choice === 'search') return { stage: 'collect_app' };
+  if (choice === 'done') return { stage: 'finished' };
   return choice === 'website' || choice === 'custom' ? { stage: 'collect_url', selected: choice } : null;
 }
 

@@ -49,7 +49,7 @@ export async function resumeWaiting(
   return null;
 }
 
-/** Gives the state with which the agent goes on after a failure; null when it is done, or the user is for now. */
+/** Gives the state with which the agent goes on after a failure, or ends for now; null when it is done. */
 export async function waitForAuthorization(
   conversation: AgentConversation,
   server: Server,
@@ -67,7 +67,8 @@ export async function waitForAuthorization(
       conversation.say(openingText(label, known === first, isOpen && (mode ?? 'browser')));
     }
     const { choice, noticed } = await asked;
-    if (!choice || choice === 'done') return null;
+    if (!choice) return null;
+    if (choice === 'done') return { stage: 'finished' };
 
     const action = choice === 'reopen' ? 'continue-authorization' : 'status';
     const status = noticed ?? (await conversation.request(post(action, server)));

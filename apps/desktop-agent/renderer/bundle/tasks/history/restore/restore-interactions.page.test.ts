@@ -78,11 +78,13 @@ it('asks a saved question again, and forgets it once the user has closed it', as
 it.each<[TaskInputOptions, TaskSessionSnapshot['currentExecution'], string[]]>([
   [{ title: 'Connect Slack' }, null, ['This older question cannot be resumed. Start the agent again.']],
   [{ title: 'Connect Slack' }, { workflowRunId: 'run' }, []],
-  [
-    { title: 'Connect Slack' },
-    { action: 'mcp_connection_input', mcpConnectionState: { stage: 'connected' } },
-    [],
-  ],
+  ...['connected', 'finished'].map(
+    (stage): [TaskInputOptions, TaskSessionSnapshot['currentExecution'], string[]] => [
+      { title: 'Connect Slack' },
+      { action: 'mcp_connection_input', mcpConnectionState: { stage } },
+      [],
+    ],
+  ),
   [{ title: 'When?', useComposer: true }, null, []],
 ])(
   'forgets the question %j of %j, whose answer nobody could use, so that the next message is a turn',

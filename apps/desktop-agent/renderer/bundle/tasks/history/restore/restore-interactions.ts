@@ -1,4 +1,4 @@
-import { isRecord, membersOf, textOf } from '#shared/checks.ts';
+import { isOneOf, isRecord, membersOf, textOf } from '#shared/checks.ts';
 import type { TaskInputAnswer, TaskInputOptions } from '../../../../contracts/tasks/answers/task-input.ts';
 import type {
   TaskRestorePage,
@@ -36,7 +36,8 @@ export function createInteractionRestore(page: TaskRestorePage, { host }: Pick<T
     const isAskedElsewhere = !isExecutionOwner && optionsOf(live) !== null;
     const question = optionsOf(live) ?? optionsOf(entry.pendingInteraction);
     const { action, mcpConnectionState } = task.snapshot().currentExecution ?? {};
-    const isConnecting = action === 'mcp_connection_input' && mcpConnectionState?.stage !== 'connected';
+    const hasConnectingEnded = isOneOf(mcpConnectionState?.stage, ['connected', 'finished']);
+    const isConnecting = action === 'mcp_connection_input' && !hasConnectingEnded;
     if (!input?.describe(entry.id)) {
       // The connection agent asks anew, from the stage at which it stopped.
       if (isConnecting && !isAskedElsewhere && !isElsewhere)
