@@ -47,7 +47,6 @@ export function createConnections(page: PageParts): ConnectionOperations {
     if (!taskId || agents.get(taskId)?.isAlive()) return;
     const conversation = createAgentConversation(page, taskId, (connectionId) => {
       sendPageEvent('mcp-connected');
-      page.followUps.drain(taskId);
       if (!originalAsk) return;
       const selection = { hosting: null, status: null, ...originalAsk.selection, connectionId };
       resumeOriginalAsk(page, { ...originalAsk, selection }).catch(reportError);

@@ -144,7 +144,10 @@ export function createAgentConversation(
     output.store((snapshot) => ({ ...snapshot, result, updatedAt: new Date().toISOString() }));
     // The page saves the task on screen from this.
     output.commitVisible(() => page.stores.task.patch({ currentExecution: execution }));
-    if (ok) output.commitVisible(showEnd);
+    if (!ok) return;
+    output.commitVisible(showEnd);
+    // What was typed meanwhile.
+    page.followUps.drain(taskId);
   }
 
   function showEnd(): void {
