@@ -289,6 +289,17 @@ test('of two steps that stop together, the failure counts', async () => {
   });
 });
 
+test('a run that the end of the runtime interrupted in a write is read as one that may have written', async () => {
+  const { start, resume, restart, stored, executeSkill } = await openEngine();
+  executeSkill.mockReturnValue(new Promise(() => {}));
+  const run = await start([step('mail', 'create')]);
+  void resume(run, approval(run));
+  await vi.waitUntil(() => executeSkill.mock.calls.length > 0);
+  expect(await stored(run)).toMatchObject({ status: 'running' });
+  restart();
+  expect(await stored(run)).toMatchObject({ status: 'failed', failure: { outcomeUnknown: true } });
+});
+
 test('a failure that speaks only for its own step is told with what was done before it', async () => {
   const { start, resume, executeSkill } = await openEngine();
   executeSkill.mockImplementation(async ({ step }) =>

@@ -86,7 +86,8 @@ export type RunEngine = ReturnType<typeof createRunEngine>;
 
 /** Starts and resumes runs of composed workflows. Every stop is a stored state, from which a run can go on. */
 export function createRunEngine({ rootDir, billing, skills }: RunEngineTools) {
-  const { getWorkflowRun, listWorkflowRuns, loadWorkflowRun, saveWorkflowRun } = createRunStore(rootDir);
+  const store = createRunStore(rootDir);
+  const { listWorkflowRuns, loadWorkflowRun, saveWorkflowRun } = store;
   const workflowLocks = createKeyedLock();
   const underWay = new Map<string, AbortController>();
   const settle = (run: WorkflowRun, state: Partial<WorkflowRun>) =>
@@ -134,6 +135,25 @@ export function createRunEngine({ rootDir, billing, skills }: RunEngineTools) {
   /** Whether it is stored as going on while nobody works on it: the runtime ended in the middle of it. */
   const isInterrupted = ({ id, status }: WorkflowRun) =>
     (status === 'pending' || status === 'running') && !underWay.has(id);
+
+  const mayHaveWritten = (run: WorkflowRun) => isInterrupted(run) && run.stepRuns.some(isInterruptedWrite);
+
+  /**
+   * A run as it stands. One that was interrupted in a write has ended with that: whoever reads only that it was
+   * interrupted would have it written once more.
+   */
+  async function getWorkflowRun(runId: string): Promise<WorkflowRun | null> {
+    const stored = await store.getWorkflowRun(runId);
+    if (!stored || !mayHaveWritten(stored)) return stored;
+    const release = await waitForRun(runId);
+    try {
+      const run = await loadWorkflowRun(runId);
+      if (run && mayHaveWritten(run)) await failByError(run, unknownExecutionOutcome());
+      return await store.getWorkflowRun(runId);
+    } finally {
+      release();
+    }
+  }
 
   /** The start and the resumes of one run take turns, so that no step and no approval is used twice. */
   async function waitForRun(runId: string): Promise<() => void> {

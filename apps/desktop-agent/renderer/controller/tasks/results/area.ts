@@ -12,7 +12,7 @@ import { captureOutcome } from '../conversation/decided-outcome.ts';
 import { type AnswerActions, createNamedActions } from './named-actions.ts';
 import { createResultPresentation } from './result-presentation.ts';
 import { createTaskQuestions } from './task-questions.ts';
-import { createTaskWorkflowRecovery, RUN_INTERRUPTED } from './workflow-recovery.ts';
+import { createTaskWorkflowRecovery } from './workflow-recovery.ts';
 
 export interface TasksResultsParts {
   readonly results: ReturnType<typeof createResultPresentation>;
@@ -61,10 +61,10 @@ function recoverWorkflows(page: PageParts): TaskWorkflowRecovery {
     goesOnAfterJira: (taskId) => page.inlineJira.isResuming(taskId),
     waitingRuns: () =>
       page.conversation.conversationMessages().flatMap(({ waitingRunId }) => waitingRunId || []),
-    isInterruptionTold(runId) {
+    isToldSince(runId, said) {
       const messages = page.conversation.conversationMessages();
       const waited = messages.findLastIndex(({ waitingRunId }) => waitingRunId === runId);
-      return messages.slice(waited).some(({ text }) => text === RUN_INTERRUPTED);
+      return messages.slice(waited).some(({ text }) => text === said);
     },
     renderResult: (result) => page.turns.renderResult(result),
     tell: (text) => page.conversation.appendMessage('assistant', text),

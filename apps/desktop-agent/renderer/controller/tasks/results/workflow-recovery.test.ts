@@ -42,7 +42,7 @@ function openRecovery(runs: JsonRecord[], waiting: string[] = [], decides = fals
     hasOpenQuestion: () => session.isAsked,
     goesOnAfterJira: () => session.goesOn,
     waitingRuns: () => waiting,
-    isInterruptionTold: (runId) => runId === 'told',
+    isToldSince: (runId) => runId === 'told',
     renderResult: ({ assistantMessage }) => seen.shown.push(assistantMessage),
     tell: (text) => seen.shown.push(text),
     commit: ({ assistantMessage }) => seen.kept.push(assistantMessage),
@@ -133,6 +133,13 @@ test.each([
   const page = openRecovery([run], [run.id]);
   await page.restorePendingWorkflowApproval({ status: 'completed' }, 'task');
   expect(page.kept).toEqual(Array(times).fill(expect.stringContaining('was interrupted')));
+});
+
+test('after another question, too, the task keeps that what a run had begun may be done', async () => {
+  const run = { id: 'old', status: 'failed', failure: { outcomeUnknown: true } };
+  const page = openRecovery([run], [run.id]);
+  await page.restorePendingWorkflowApproval({ status: 'completed' }, 'task');
+  expect(page.kept).toEqual(['failed']);
 });
 
 test('asks again for Jira after another question, without saying it twice', async () => {

@@ -26,7 +26,7 @@ export interface WorkflowRecoverySources {
   /** The runs that waited when the task on screen told of them. */
   waitingRuns(): readonly string[];
   /** Whether the conversation says it since the run waited. */
-  isInterruptionTold(runId: string): boolean;
+  isToldSince(runId: string, text: string): boolean;
   renderResult(result: TaskResult): void;
   tell(text: string): void;
   /** Shows and keeps the result in its task, wherever the user is by then. */
@@ -148,7 +148,12 @@ export function createTaskWorkflowRecovery(sources: WorkflowRecoverySources): Ta
         const { run, interrupted } = await read(runId);
         if (!isCurrent()) return;
         // Kept with the task, it keeps the next message from having done again what the run may have done.
-        if (interrupted && !sources.isInterruptionTold(runId)) sources.commit(INTERRUPTED, taskId);
+        const end = interrupted
+          ? INTERRUPTED
+          : run.failure?.outcomeUnknown
+            ? workflow.workflowRunTaskResult(run)
+            : null;
+        if (end && !sources.isToldSince(runId, textOf(end.assistantMessage))) sources.commit(end, taskId);
         workflow.tellWhatBecame(run, taskId);
         // The conversation says already that the connection is missing.
         if (lacksJira(run)) await workflow.handleWorkflowRun(run, { showStatusDialog: false });
@@ -165,7 +170,7 @@ export function createTaskWorkflowRecovery(sources: WorkflowRecoverySources): Ta
       status === 'needs_input' && isOneOf(pending?.type, RESUMABLE_STOPS);
     let { run, interrupted } = await read(runId);
     if (isCurrent()) workflow.tellWhatBecame(run, taskId);
-    if (interrupted && isCurrent()) return sources.tell(RUN_INTERRUPTED);
+    if (interrupted && isCurrent()) return sources.commit(INTERRUPTED, taskId);
     if (isCurrent() && (isResumable(run) || mayBeConnected(run))) run = await resume(runId);
     // A run that the resumption has brought to its end has a result to show, too.
     const hasEnded = run.status === 'completed' || run.status === 'failed';
