@@ -3,7 +3,7 @@ import { BRAND_NAME } from './brand-config.ts';
 /** What of the person's a file may hold, in the words in which they are told that it was damaged. */
 const PERSONAL_DATA = Object.freeze({
   tasks: 'part of your task history',
-  proposals: 'what waited for your approval',
+  proposals: 'what you had approved or what waited for that',
   settings: 'your settings',
   permissions: 'what you had allowed',
   cookies: 'your cookie settings',

@@ -27,6 +27,14 @@ test.each([
     { 'local-profile-migration.json': { legacyAssignedTo: PROFILE } },
     PROFILE,
   ],
+  [
+    'the only one that was ever used',
+    {
+      [`profiles/${PROFILE}/data/todos.json`]: {},
+      [`profiles/${localProfileId('eda')}/data/ui-preferences.json`]: {},
+    },
+    PROFILE,
+  ],
   ['none of several', { [`profiles/${PROFILE}/a`]: {}, [`profiles/${localProfileId('eda')}/a`]: {} }, null],
 ])('without a record it opens %s', async (_, files, expected) => {
   const { installationId, profileId } = await getOrCreateLocalInstallation(await createRoot(files));

@@ -47,8 +47,18 @@ async function findProfile(root: string): Promise<string | null> {
   const legacyOwner = await readLegacyOwner(root);
   if (isLocalProfileId(legacyOwner)) return legacyOwner;
   const entries = await readdir(join(root, 'profiles'), { withFileTypes: true }).catch(() => []);
-  const profiles = entries.filter((entry) => entry.isDirectory() && isLocalProfileId(entry.name));
-  return profiles.length === 1 ? profiles[0]!.name : null;
+  const profiles = entries.flatMap((one) =>
+    one.isDirectory() && isLocalProfileId(one.name) ? one.name : [],
+  );
+  const used = await Promise.all(profiles.map((name) => isUsed(join(root, 'profiles', name))));
+  const [profile = null, ...others] = profiles.filter((_, at) => used[at]);
+  return others.length === 0 ? profile : null;
+}
+
+/** In a folder that was moved, a start first makes another profile, and writes nothing but defaults there. */
+async function isUsed(profile: string): Promise<boolean> {
+  const names = await readdir(profile, { recursive: true });
+  return names.some((name) => !/^(?:data|data[\\/]ui-preferences\.json.*)$/.test(name));
 }
 
 function normaliseInstallationId(value: unknown): string | null {

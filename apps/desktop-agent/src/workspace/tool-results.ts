@@ -67,7 +67,9 @@ export function askToReplace(message: string, pendingTask: JsonRecord): ToolResu
 export function answering(reason: Reason, work: () => Promise<ToolResult>): Promise<ToolResult> {
   return work().catch((error) => {
     throwIfRequestCancelled();
-    return failed(reasonFrom(errorCode(error)) ?? reason, storageTrouble(error) ?? errorMessage(error));
+    const trouble = storageTrouble(error);
+    const failure = failed(reasonFrom(errorCode(error)) ?? reason, trouble ?? errorMessage(error));
+    return trouble ? { ...failure, retryable: true } : failure;
   });
 }
 
