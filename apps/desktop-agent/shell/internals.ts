@@ -62,6 +62,8 @@ export interface PageSessions {
   drive(view: PageView): () => void;
   /** Waits while something that the person has typed is on its way from one view of the window to another. */
   untilTyped(view: PageView, limitMs: number): Promise<void>;
+  /** Whether a dialog or menu has the keyboard of the view's window. Behind it no view gets that. */
+  isBehindPanel(view: PageView): boolean;
   /** Keeps every key but the loan's from the view's documents, until the keyboard is given back. */
   catchStrayKeys(view: PageView, owner: PageView, loan: KeyboardLoan): Promise<LentKeyboard>;
   /** While the person is in another window: the view that has the keyboard of this one's when they come back. */
@@ -116,6 +118,8 @@ export interface FramePage {
   readonly session: EngineSession;
   /** Before a dialog opens that a key has asked for: call what it gives once the dialog is there. It gets what was typed. */
   receiveTyping(): Promise<() => Promise<void>>;
+  /** For a dialog or menu: no automation gets the window's keyboard until what it gives is called. */
+  keepKeyboard(): () => void;
   /** Before a menu opens: waits until what was typed is where it was meant. The choice would take it along. */
   untilTyped(): Promise<void>;
   /** Before a dialog opens that comes by itself: waits while somebody is in the middle of a word. */

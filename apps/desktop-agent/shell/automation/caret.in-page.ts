@@ -11,6 +11,13 @@ export function focusedPart(): 'element' | 'frame' | null {
   return active.matches('iframe, frame, object, embed') ? 'frame' : 'element';
 }
 
+/** Whether a list or calendar of this document is open. It closes as soon as the keyboard is elsewhere. */
+export function hasListOpen(): boolean {
+  let active = document.activeElement;
+  while (active?.shadowRoot?.activeElement) active = active.shadowRoot.activeElement;
+  return active?.matches('select:open, input:open') === true;
+}
+
 /**
  * Inserts a text at the caret. False where another document has that, and in an editor: many hear only of what the
  * engine itself types.

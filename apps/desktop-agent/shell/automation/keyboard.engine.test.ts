@@ -2,7 +2,10 @@ import { spawn } from 'node:child_process';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { chromium } from 'playwright-core';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { KEYBOARD_IN_USE } from '#shared/browser/keyboard-in-use.ts';
 import { hasPrograms } from '../../../../tests/peers/programs.ts';
+import { createDialogs } from '../system/dialogs.ts';
+import { createPanels } from '../system/panels/panels.ts';
 import { hasTestDesktop, startTestDesktop, xdotool } from '../testing/test-desktop.ts';
 import { startTestCore, startTestShell } from '../testing/test-shell.ts';
 import { startTestSite } from '../testing/test-site.ts';
@@ -30,9 +33,12 @@ async function openBoth(mine: string, theirs: string) {
   });
   // As the system sends them: to whichever view has the keyboard.
   const keyboard = core.internals.sessions.session(window.page);
+  const { framePages } = core.internals;
   return {
     person: window.page,
     hidden,
+    dialogs: createDialogs(createPanels({ ...core.parts, ...core.internals })),
+    framePage: framePages.any(window),
     page: (await chromium.connectOverCDP(endpoint.url)).contexts()[0]!.pages()[0]!,
     async typeMine(text: string) {
       // Nobody waits for a letter to appear.
@@ -157,6 +163,44 @@ test("Tab that leaves automation's page goes on at its other end, and never to w
   await expect
     .poll(() => person.evaluate('own.value + document.activeElement.id'))
     .toBe('thequickbrownfoxown');
+});
+
+test('while the person has a dialog open they alone have the keyboard, and automation goes on after that', async () => {
+  const { page, dialogs, framePage } = await openBoth('<input>', '<input id="a" autofocus>');
+  const name = () =>
+    framePage.call(
+      () => document.activeElement?.shadowRoot?.querySelector<HTMLInputElement>('.name input')?.value ?? null,
+    );
+  const type = async (text: string) => {
+    for (const key of text)
+      await framePage.session.send('Input.dispatchKeyEvent', { type: 'keyDown', key, text: key });
+  };
+  const chosen = dialogs.openFiles({ window: framePage.window });
+  await expect.poll(name).toBe('');
+  await type('ab');
+  await expect(page.keyboard.press('x')).rejects.toThrow(KEYBOARD_IN_USE);
+  await expect(page.mouse.click(20, 10)).rejects.toThrow(KEYBOARD_IN_USE);
+  await type('cd');
+  expect([await name(), await page.inputValue('#a')]).toEqual(['abcd', '']);
+  const closing = { key: 'Escape', windowsVirtualKeyCode: 27 };
+  await framePage.session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...closing });
+  expect(await chosen).toEqual([]);
+  await page.press('#a', 'x');
+  expect(await page.inputValue('#a')).toBe('x');
+});
+
+test('a list that the person has open stays open while automation wants to type', async () => {
+  const { person, page } = await openBoth(
+    '<select style="position: fixed; inset: 0"><option>One<option>Two</select>',
+    '<input id="a" autofocus>',
+  );
+  const isOpen = () => person.evaluate('document.querySelector("select").matches(":open")');
+  await expect.poll(isOpen).toBe(true);
+  await expect(page.keyboard.press('x')).rejects.toThrow(KEYBOARD_IN_USE);
+  expect([await isOpen(), await page.inputValue('#a')]).toEqual([true, '']);
+  await person.evaluate('document.querySelector("select").blur()');
+  await page.press('#a', 'x');
+  expect(await page.inputValue('#a')).toBe('x');
 });
 
 test("automation's keys are no shortcuts of a person who is elsewhere", async () => {

@@ -9,13 +9,17 @@ import { createKeyboard } from './keyboard.ts';
 const gone = () => shellError('gone', 'The page has been closed.');
 
 /** The keyboard of a window in which the person has another page than automation's `view`. */
-function shareWindow(catchStrayKeys: PageSessions['catchStrayKeys']) {
+function shareWindow(
+  catchStrayKeys: PageSessions['catchStrayKeys'],
+  isBehindPanel: PageSessions['isBehindPanel'] = () => false,
+) {
   const window = {};
-  const persons = { window, state: { focused: true } } as unknown as PageView;
+  const persons = { window, state: { focused: true }, frames: [] } as unknown as PageView;
   const focus = vi.fn(async () => {});
   const view = { window, state: { focused: false }, frames: [], focus } as unknown as PageView;
   const keyboard = createKeyboard({ all: [persons, view] } as unknown as Views, {
     heir: async () => undefined,
+    isBehindPanel,
     leaveKeyboardTo: async () => {},
     leftView: async () => undefined,
     untilTyped: async () => {},
@@ -49,6 +53,15 @@ test('a key that came before the keyboard had reached its page is pressed once m
   const { keyboard, view } = shareWindow(async () => ({ hasMissed, giveBack }));
   expect(await keyboard.lend(view, press, 'a')).toBe('page');
   expect([press.mock.calls.length, giveBack.mock.calls.length]).toEqual([3, 1]);
+});
+
+test('a key waits until the dialog that the person has open is closed', async () => {
+  const isOpen = vi
+    .fn(() => false)
+    .mockReturnValueOnce(true)
+    .mockReturnValueOnce(true);
+  const { keyboard, view } = shareWindow(async () => Promise.reject(gone()), isOpen);
+  expect(await keyboard.lend(view, async () => isOpen.mock.results.at(-1)?.value, 'a')).toBe(false);
 });
 
 test('a pressed button is let go before the keyboard goes back, and all else comes after that', async () => {
@@ -91,6 +104,7 @@ test("a key that waits long in a window that the person has left doesn't make au
   await persons.focus();
   const keyboard = createKeyboard({ all: [persons, view] } as unknown as Views, {
     heir: async () => holder,
+    isBehindPanel: () => false,
     leaveKeyboardTo,
     leftView: async () => undefined,
     untilTyped: async () => {},

@@ -1,10 +1,11 @@
 import { setTimeout as sleep } from 'node:timers/promises';
+import { KEYBOARD_IN_USE } from '#shared/browser/keyboard-in-use.ts';
 import { createSequence } from '#shared/sequence.ts';
-import { ignoreGone } from '../engine/errors.ts';
+import { ignoreGone, shellError } from '../engine/errors.ts';
 import type { PageSessions } from '../internals.ts';
 import type { Frame, PageView, ShellWindow, Views } from '../types/index.ts';
 import type { LentKeyboard } from '../views/stray-keys.ts';
-import { focusedPart, holdCaret, insertText, restoreCaret } from './caret.in-page.ts';
+import { focusedPart, hasListOpen, holdCaret, insertText, restoreCaret } from './caret.in-page.ts';
 
 /**
  * The engine gives typed keys to the view that has the window's keyboard, whichever page they were meant for. What a
@@ -34,6 +35,11 @@ const SETTLED_MS = 150;
 const LENT_LIMIT_MS = 1_000;
 /** The next loan must not begin among the person's keys, unless their own page hangs. */
 const RETURN_LIMIT_MS = 3_000;
+/** After this the client may have given up, and nothing must be pressed that it believes to have failed. */
+const ANSWER_LIMIT_MS = 3_000;
+const LOOK_AGAIN_MS = 50;
+/** A page that is busy or just loading has no list open. */
+const LIST_PATIENCE_MS = 300;
 /** A key that never arrives must not be pressed for ever. */
 const MOST_MISSES = 5;
 /** By then automation has typed all that belongs together. */
@@ -41,7 +47,10 @@ const IDLE_MS = 300;
 
 export function createKeyboard(
   views: Views,
-  sessions: Pick<PageSessions, 'catchStrayKeys' | 'heir' | 'leaveKeyboardTo' | 'leftView' | 'untilTyped'>,
+  sessions: Pick<
+    PageSessions,
+    'catchStrayKeys' | 'heir' | 'isBehindPanel' | 'leaveKeyboardTo' | 'leftView' | 'untilTyped'
+  >,
 ): Keyboard {
   const inTurn = createSequence();
   /** Settles when all that has come so far is done. */
@@ -69,25 +78,31 @@ export function createKeyboard(
     return (await begun).result;
   }
 
-  const lend: Keyboard['lend'] = (view, work, key) =>
-    queue((noteDone) => {
+  const lend: Keyboard['lend'] = (view, work, key) => {
+    const until = performance.now() + ANSWER_LIMIT_MS;
+    return queue((noteDone) => {
       function press(): ReturnType<typeof work> {
         const result = work();
         // The engine keeps the order of what it is sent. Only a key may have to be pressed once more.
         if (!key) noteDone();
         return result;
       }
-      return borrow(view, press, key);
+      return borrow(view, press, until, key);
     });
+  };
 
   async function borrow<Result>(
     view: PageView,
     work: () => Promise<Result>,
+    until: number,
     key?: string,
   ): Promise<Begun<Result>> {
+    await untilAnswered(view, until);
     const heir = await sessions.heir(view);
     if (heir) return borrowUnnoticed(view, heir, work);
     await sessions.untilTyped(view, RETURN_LIMIT_MS);
+    // What was typed has opened a dialog.
+    if (sessions.isBehindPanel(view)) return borrow(view, work, until, key);
     // While the person was in automation's own view nothing was lent, and they may just have gone on to another. Or they
     // have just come there.
     const isSettling = owner !== view && !view.state.focused && performance.now() - returnedAt <= SETTLED_MS;
@@ -109,6 +124,17 @@ export function createKeyboard(
       // The person has gone to another window meanwhile.
       if (owner && (await sessions.heir(owner).catch(ignoreGone)))
         await sessions.leaveKeyboardTo(owner).catch(ignoreGone);
+    }
+  }
+
+  /** Waits while the person has something open that is for their keys alone, or would close without the keyboard. */
+  async function untilAnswered(view: PageView, until: number): Promise<void> {
+    const holder = () =>
+      views.all.find((other) => other !== view && other.window === view.window && other.state.focused);
+    for (; ; await sleep(LOOK_AGAIN_MS)) {
+      const person = holder();
+      if (!sessions.isBehindPanel(view) && !(person && (await isChoosing(person)))) return;
+      if (performance.now() > until) throw shellError('unavailable', KEYBOARD_IN_USE);
     }
   }
 
@@ -165,6 +191,13 @@ async function begin<Result>(work: () => Promise<Result>): Promise<Begun<Result>
 
 async function settledSoon(work: Promise<unknown>, limitMs = LENT_LIMIT_MS): Promise<void> {
   await Promise.race([work.catch(() => {}), sleep(limitMs, undefined, { ref: false })]);
+}
+
+/** Whether the person has a list open in the page, which would close without the keyboard. */
+async function isChoosing({ frames }: PageView): Promise<boolean> {
+  const ask = (frame: Frame) =>
+    frame.call(hasListOpen, [], { timeoutMs: LIST_PATIENCE_MS }).catch(() => false);
+  return (await Promise.all(frames.map(ask))).includes(true);
 }
 
 /** A view that gets the keyboard gives it to its main frame, and the field in an embedded one loses the caret. */

@@ -6,7 +6,7 @@ import type { KeyboardLoan } from '../pages/keys.in-page.ts';
 import type { PageView, ShellWindow, Windows } from '../types/index.ts';
 import type { FrameCommands } from '../windows/frame-page.in-page.ts';
 import type { LiveView } from './live-view.ts';
-import { catchStrayKeys } from './stray-keys.ts';
+import { catchStrayKeys, isKeyboardKept } from './stray-keys.ts';
 import { takeKeyboard, untilTyped } from './typing-ahead.ts';
 import { changeFocus, isJustCalled, type OwnViews } from './views.ts';
 
@@ -147,6 +147,7 @@ export function createPageSessions(views: OwnViews, windows: Pick<Windows, 'all'
       await untilCalledTells(live);
       await live.returning;
     },
+    isBehindPanel: ({ window }: PageView) => isKeyboardKept(window),
     async catchStrayKeys(view: PageView, owner: PageView, loan: KeyboardLoan) {
       const live = liveOf(owner);
       const isLeft = !windows.focused;

@@ -2,6 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { ignoreGone } from '../engine/errors.ts';
 import type { KeyboardLoan } from '../pages/keys.in-page.ts';
 import { keyboardLoanProgram, LOAN_IS_USED } from '../pages/page-program.ts';
+import type { ShellWindow } from '../types/index.ts';
 import type { LiveView } from './live-view.ts';
 import {
   followPress,
@@ -37,6 +38,18 @@ interface Catcher {
   readonly sameKeys: StrayKey[];
   isReturning?: boolean;
 }
+
+/** How many panels each window has open. What is typed there is for them alone. */
+const panels = new WeakMap<ShellWindow, number>();
+
+/** Keeps the window's keyboard from automation until what it gives is called. */
+export function keepKeyboard(window: ShellWindow): () => void {
+  const change = (by: number) => void panels.set(window, (panels.get(window) ?? 0) + by);
+  change(1);
+  return () => change(-1);
+}
+
+export const isKeyboardKept = (window: ShellWindow): boolean => (panels.get(window) ?? 0) > 0;
 
 /** What keeps the stray keys of a window while its keyboard is lent. */
 const catchers = new WeakMap<LiveView['own'], Catcher>();

@@ -1,6 +1,7 @@
 import { shellError } from '../engine/errors.ts';
 import type { FramePage, FramePages } from '../internals.ts';
 import type { ShellWindow } from '../types/index.ts';
+import { keepKeyboard } from '../views/stray-keys.ts';
 import { receiveInDialog, receiverOf, untilTyped } from '../views/typing-ahead.ts';
 import type { OwnViews } from '../views/views.ts';
 import { whenNobodyWrites } from '../views/writing.ts';
@@ -23,6 +24,7 @@ export function createFramePages(
       session,
       call,
       receiveTyping: () => receiveInDialog(own),
+      keepKeyboard: () => keepKeyboard(window),
       untilTyped: () => untilTyped({ own }, TYPING_LIMIT_MS),
       receiver: (since?: number) => receiverOf(own, since)?.view,
       whenNobodyWrites: (signal?: AbortSignal) => whenNobodyWrites(window, signal),

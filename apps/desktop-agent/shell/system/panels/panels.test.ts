@@ -8,7 +8,12 @@ import { createPanels } from './panels.ts';
 
 /** The questions of a window whose frame page does what the test says. */
 function dialogsOver(page: object) {
-  const quiet = { whenNobodyWrites: async () => false, leadingKeys: () => [], receiver: () => undefined };
+  const quiet = {
+    whenNobodyWrites: async () => false,
+    keepKeyboard: () => () => {},
+    leadingKeys: () => [],
+    receiver: () => undefined,
+  };
   const panels = createPanels({
     framePages: { any: () => ({ ...quiet, ...page }) } as unknown as FramePages,
     windows: { focused: {}, all: [] } as unknown as Windows,

@@ -87,6 +87,7 @@ export function createPanels({ framePages, windows, appearance }: PanelParts): P
     const openedAt = performance.now();
     const typedIn = page.receiver() ?? page.window.views.find(({ state }) => state.focused);
     let answer: Answer | undefined;
+    const letKeyboardGo = page.keepKeyboard();
     signal?.addEventListener('abort', close);
     try {
       await page.call(preparePanelKit, PANEL_STYLE, appearance.dark, interrupts);
@@ -107,10 +108,10 @@ export function createPanels({ framePages, windows, appearance }: PanelParts): P
         const next = page.receiver(openedAt);
         const led = answer === undefined ? undefined : leadsOn?.(answer);
         const goOn = async () => goOnTyping(page, next ?? (await goesOnIn?.(answer)) ?? typedIn, led);
-        const hasKeyboard = goOn();
+        const hasKeyboard = goOn().finally(letKeyboardGo);
         returns.set(page.window, hasKeyboard);
         if (waitsForKeyboard && !led) await hasKeyboard;
-      }
+      } else letKeyboardGo();
     }
   }
 

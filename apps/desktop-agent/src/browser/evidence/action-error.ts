@@ -1,3 +1,4 @@
+import { KEYBOARD_IN_USE } from '#shared/browser/keyboard-in-use.ts';
 import type { BrowserFailureStage } from '#shared/browser/task.ts';
 import { membersOf } from '#shared/checks.ts';
 import { errorCode, errorMessage } from '#shared/coded-error.ts';
@@ -51,7 +52,7 @@ export const DRAWN_LIST =
 
 /** What a step was refused for before it did anything, in words for the planner. */
 export const refusalIn = (text: string): string | undefined =>
-  [FIELD_IN_USE, DRAWN_LIST].find((refusal) => text.includes(refusal));
+  [FIELD_IN_USE, DRAWN_LIST, KEYBOARD_IN_USE].find((refusal) => text.includes(refusal));
 
 /** The first that matches the error's message counts. */
 const SENTENCES: readonly (readonly [RegExp, string])[] = [

@@ -100,7 +100,14 @@ function createQuietPage(page: Page, activeCall: () => ToolCall | null): Page {
         const call = activeCall();
         for (let count = call?.args.times ?? 1; count > 0; count--) {
           call?.signal.throwIfAborted();
-          await page.keyboard.press(key, options);
+          try {
+            await page.keyboard.press(key, options);
+          } catch (error) {
+            // The library would take a shortcut's Control for held, whatever is pressed next.
+            for (const held of key.split('+')) page.keyboard.up(held).catch(() => {});
+            throw error;
+          }
+          if (call) call.dispatched = true;
         }
       },
     }),
