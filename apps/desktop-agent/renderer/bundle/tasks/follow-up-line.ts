@@ -36,17 +36,15 @@ export async function askAlone(
 ): Promise<unknown> {
   if (!('locks' in navigator) || firstIn.has(threadId)) return ask(false);
   return navigator.locks.request(lineOf(threadId), { ifAvailable: true }, async (place) => {
-    const asked = ask(place === null && (await isHeld(threadId)));
+    const asked = ask(place === null && (await givesLocks()));
     if (place) holdFirst(threadId, asked);
     return asked;
   });
 }
 
 /** Once the disk was full, the browser gives nobody a lock until it is started again. */
-async function isHeld(threadId: string): Promise<boolean> {
-  const { held = [] } = await navigator.locks.query();
-  return held.some(({ name }) => name === lineOf(threadId));
-}
+const givesLocks = (): Promise<boolean> =>
+  navigator.locks.request(crypto.randomUUID(), { ifAvailable: true }, async (place) => place !== null);
 
 /**
  * Puts a follow-up in the line of its task, across all windows: the browser grants a lock in the order in which they

@@ -100,7 +100,6 @@ it('learns that another window has just asked, and holds up that one while it as
 it('asks as if alone when the browser gives nobody a lock, as after a full disk', async () => {
   const locks = {
     request: (_name: string, _options: object, run: (lock: null) => unknown) => run(null),
-    query: async () => ({ held: [] }),
   };
   vi.stubGlobal('navigator', { locks });
   const ask = vi.fn(async () => {});
