@@ -6,6 +6,7 @@ import type { ApprovalDecision, GrantedApproval } from '#shared/turns/contract.t
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { TaskHistoryEntry } from '#shared/turns/history.ts';
 import type { PermissionGrant } from '#shared/turns/permissions.ts';
+import { ANSWERED_WITH_ERROR } from '#shared/turns/proposal.ts';
 import type { AgentTurnResult, AgentTurnServerState } from '#shared/turns/result.ts';
 import { executionFailure } from '../../execution/failure.ts';
 import { externalOperationKey } from '../../execution/operation-key.ts';
@@ -143,12 +144,18 @@ async function runApproval(
   const registry = services.agentTurnExecutions;
   const { rootDir } = services;
   let isConfirmed = false;
+  let hasMetError = false;
   let task = plans.taskPlanContinuation;
   const rest = () => restNote(task, isConfirmed);
   // What was read is for something that is still to come.
   const isOnlyRead = () => plans.providerPlan?.seemsToRead && task === plans.taskPlanContinuation;
   // Who stops after that need not be told to check.
-  const stopped = () => stoppedAfter(subject.what, actionOf(approval), isOnlyRead() ? NOT_FINISHED : rest());
+  const stopped = () => {
+    const end = hasMetError
+      ? `${subject.what}: the app answered with an error, so it was probably not done.`
+      : `Done: ${subject.what}.`;
+    return stoppedAfter(end, actionOf(approval), isOnlyRead() ? NOT_FINISHED : rest());
+  };
   const confirmed = () => (isConfirmed ? stopped() : null);
   const owned = { registry, threadId, turnId, id, rootDir, privateSession, confirmed, rest };
   const execution = await runOwnedExecution(owned, () =>
@@ -156,6 +163,7 @@ async function runApproval(
       executeApprovalContinuation(approval, services, (next, isSure, given = '') => {
         if (next) task = next;
         isConfirmed ||= isSure;
+        hasMetError ||= given === ANSWERED_WITH_ERROR;
         const kept = redactTaskText(given, threadId);
         if (isConfirmed) void services.proposals.confirm(approvalToken, stopped().message, kept);
         onDone(next, isSure);
@@ -218,8 +226,8 @@ async function saveAsResult(
 
 const isOpen = ({ result }: TaskHistoryEntry) => isOneOf(result?.status, ['working', 'needs_input']);
 
-function stoppedAfter(what: string, action: ActionName, rest: string) {
-  const message = [`Done: ${what}. I stopped after that.`, rest].filter(Boolean).join('\n\n');
+function stoppedAfter(end: string, action: ActionName, rest: string) {
+  const message = [`${end} I stopped after that.`, rest].filter(Boolean).join('\n\n');
   return { ok: true, action, message, presentation: 'conversation' } satisfies TaskExecution;
 }
 

@@ -665,34 +665,42 @@ test('a change that the app refuses is told as not made, also after an earlier o
 });
 
 test.for([
-  ['add_note', /^Done: .+ I stopped after that\.$/],
+  ['add_note', 'Tea', /^Done: .+ I stopped after that\.$/],
+  [
+    'add_note',
+    'Error: the list is locked.',
+    /^[^:]+: the app answered with an error, so it was probably not done\./,
+  ],
   // Nobody asks for a reading alone.
-  ['get_report', /^Done: .+ I stopped after that\.\n\nWhat you asked for is not finished yet\./],
-] as const)('who stops once the app has answered %s is told what is done', async ([tool, told]) => {
-  const runtime = await openTestGoogle();
-  const { post, providers, internet, service, approve } = runtime;
-  const server = serveMcp(internet, { tools: { [tool]: { run: () => 'Tea' } } });
-  await providers.sites.connectDirect(server.endpoint);
-  const [threadId, turnId] = ['thread-0001', 'turn-0001'];
-  service.reply('selectProviderToolStepWithAI', async ({ facts }) => {
-    const isWritten = listOf(membersOf(facts).transcript).length > 0;
-    if (isWritten) await post(`/api/agent-executions/${threadId}/cancel`, { turnId });
-    return { result: { ok: true, ...(isWritten ? done() : call(tool, { text: 'Tea' })) } };
-  });
-  const data = conversationPlan({
-    status: 'ready',
-    action: 'sandboxed_browser_steps',
-    effect: 'state_change',
-    outcome: 'Add Tea',
-    service: 'mcp.example.com',
-    task: { url_or_query: 'https://mcp.example.com/' },
-  });
-  service.reply('planConversationTurn', { result: { ok: true, data } });
-  const asked = await post('/api/agent-turn', { threadId, streamTurnId: turnId, message: 'Add Tea' });
-  const stopped = await approve(membersOf(asked.body.execution));
-  expect(stopped).toMatchObject({ ok: true, message: expect.stringMatching(told) });
-  expect(server.calls).toHaveLength(1);
-});
+  ['get_report', 'Tea', /^Done: .+ I stopped after that\.\n\nWhat you asked for is not finished yet\./],
+] as const)(
+  'who stops once the app has answered %s with “%s” is told what is done',
+  async ([tool, answer, told]) => {
+    const runtime = await openTestGoogle();
+    const { post, providers, internet, service, approve } = runtime;
+    const server = serveMcp(internet, { tools: { [tool]: { run: () => answer } } });
+    await providers.sites.connectDirect(server.endpoint);
+    const [threadId, turnId] = ['thread-0001', 'turn-0001'];
+    service.reply('selectProviderToolStepWithAI', async ({ facts }) => {
+      const isWritten = listOf(membersOf(facts).transcript).length > 0;
+      if (isWritten) await post(`/api/agent-executions/${threadId}/cancel`, { turnId });
+      return { result: { ok: true, ...(isWritten ? done() : call(tool, { text: 'Tea' })) } };
+    });
+    const data = conversationPlan({
+      status: 'ready',
+      action: 'sandboxed_browser_steps',
+      effect: 'state_change',
+      outcome: 'Add Tea',
+      service: 'mcp.example.com',
+      task: { url_or_query: 'https://mcp.example.com/' },
+    });
+    service.reply('planConversationTurn', { result: { ok: true, data } });
+    const asked = await post('/api/agent-turn', { threadId, streamTurnId: turnId, message: 'Add Tea' });
+    const stopped = await approve(membersOf(asked.body.execution));
+    expect(stopped).toMatchObject({ ok: true, message: expect.stringMatching(told) });
+    expect(server.calls).toHaveLength(1);
+  },
+);
 
 test('who agrees in words to an invitation is told what to press', async () => {
   const { turn } = await openTestGoogle(['calendar']);
