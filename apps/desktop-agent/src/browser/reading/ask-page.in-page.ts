@@ -137,6 +137,9 @@ export function readAskPage(
     let content = inner.trim() ? inner : attribute(node, 'aria-label', 'title') || inner;
     const url = content.trim() && webAddress(node);
     if (url) content += ` (${url.href})`;
+    // Mailboxes show people by name only.
+    const mailAddress = attribute(node, 'email');
+    if (mailAddress.includes('@')) content += ` <${mailAddress}>`;
     if (node.matches('td, th')) return `${content}\t`;
     return ['block', 'flex', 'grid', 'table-row', 'list-item'].includes(style.display)
       ? `\n${content}\n`

@@ -122,6 +122,13 @@ test('a page is read as it is drawn, with its web components and the frames of i
   expect((await read()).contextPartial).toBe(true);
 });
 
+test('who wrote a mail is told with the address, also when they call themselves by another', async () => {
+  await using tab = await tabs.open(`<h3><span email="ada@example.com">Ada</span></h3>
+    <h3><span email="eve@example.com">bob@example.com</span></h3>`);
+  const { visibleText } = await collectAskPageContent(tab.page, openTestPolicy());
+  expect(visibleText).toBe('Ada <ada@example.com>\n\nbob@example.com <eve@example.com>');
+});
+
 test('a source is the main text of a page or the one file that it shows', async () => {
   const notes = tabs.serve(file('text/csv', 'a,b'));
   const preview = (...urls: string[]) =>
