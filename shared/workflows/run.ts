@@ -69,6 +69,8 @@ export interface WorkflowStepRun {
   /** Set once it has begun. A write that was interrupted is never repeated. */
   effect?: 'read' | 'write';
   approvalPreparation?: ApprovalPreparation;
+  /** The account from which it writes, as its review named it. */
+  sender?: string | null;
   message: string | null;
   error: string | null;
   startedAt: string | null;

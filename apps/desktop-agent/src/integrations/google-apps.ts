@@ -34,6 +34,8 @@ export interface GoogleApps {
   /** Sends an invitation for a conversation, where it is reviewed anew when its time has been taken since. */
   sendReviewedInvitation(plan: InvitationPlan): Promise<TaskExecution>;
   sendReviewedMail(plan: MailPlan): Promise<TaskExecution>;
+  /** The account from which mail goes out now. Null while none is connected, or the browser sends it. */
+  mailSender(): Promise<string | null>;
   /** Prepares a waiting invitation anew with the user's changes, under a token of its own. */
   reviseCalendarApproval(revision: {
     readonly approvalToken: string;

@@ -88,6 +88,10 @@ export function createGoogle(
     googleApps: {
       ...calendar.forTurns,
       sendReviewedMail: (plan) => sendReviewedMail(sending, plan, account.connectedEmail),
+      async mailSender() {
+        const { configured, email } = await account.googleCalendarApiStatus();
+        return (configured && email) || null;
+      },
       readGoogleDocSource: docs.readGoogleDocSource,
       pageCaptureFor: (url) =>
         isGmailSourceUrl(url) ? captureGmailMessagePage : drawnPageCapture(url, { allowClipboard: true }),

@@ -14,7 +14,13 @@ import { executionProgress } from '../../execution/scope.ts';
 import type { SkillExecutionResult, SkillsForWorkflows } from '../../skills/contract.ts';
 import { boundStepIds, missingSchemaFields, resolveStepInputs, stepIsActive } from './bindings.ts';
 import { workflowApprovalInputsHash } from './calendar-approval.ts';
-import { type ExecuteSkill, executeStep, type StepCall, stopForInput } from './execute-step.ts';
+import {
+  type ExecuteSkill,
+  executeStep,
+  type SenderOf,
+  type StepCall,
+  stopForInput,
+} from './execute-step.ts';
 import {
   approvalRequest,
   asksStepByStep,
@@ -34,6 +40,7 @@ export type PreflightResult = SkillExecutionResult & { readonly approvalPreparat
 export interface SkillCalls {
   readonly executeSkill: ExecuteSkill;
   readonly preflightSkill: (call: StepCall) => Promise<PreflightResult>;
+  readonly senderOf: SenderOf;
 }
 
 export interface Continuation extends SkillCalls {
@@ -75,7 +82,7 @@ export async function continueRun(continuation: Continuation): Promise<Partial<W
     (step) =>
       requiresApproval(step.risk) && !run.approvedStepIds.includes(step.id) && isKnownWhole(run, step),
   );
-  if (!asksStepByStep(run) && shown.length > 0) return askUpFront(run, shown, registry);
+  if (!asksStepByStep(run) && shown.length > 0) return askUpFront(continuation, shown, registry);
 
   Object.assign(run, { status: 'running', pending: null, message: `Running ${run.workflowName}.` });
   await continuation.save();
@@ -165,7 +172,15 @@ async function preflight(
   return null;
 }
 
-function askUpFront(run: WorkflowRun, unapproved: readonly WorkflowStep[], registry: Registry): StopState {
+async function askUpFront(
+  { run, senderOf }: Continuation,
+  unapproved: readonly WorkflowStep[],
+  registry: Registry,
+): Promise<StopState> {
+  for (const { id, skillId } of unapproved) {
+    const skill = registry.get(skillId);
+    if (skill) stepRunOf(run, id).sender = await senderOf(skill);
+  }
   const steps = unapproved.map(({ id, skillId, name }) => ({
     id,
     skillId,

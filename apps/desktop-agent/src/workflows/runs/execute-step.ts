@@ -13,6 +13,7 @@ import { isOutcomeUnknown, unknownExecutionOutcome } from '../../execution/failu
 import { externalOperationKey } from '../../execution/operation-key.ts';
 import { throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
 import { currentExecution, executionProgress, withExecutionIdentity } from '../../execution/scope.ts';
+import { otherAccountNote } from '../../integrations/contract.ts';
 import type { SkillExecutionResult } from '../../skills/contract.ts';
 import { type ItemContext, missingSchemaFields, resolveBindings, resolveStepInputs } from './bindings.ts';
 import {
@@ -40,9 +41,13 @@ export interface StepCall {
 
 export type ExecuteSkill = (call: StepCall) => Promise<SkillExecutionResult | null | undefined>;
 
+/** The account from which a skill writes now, where its review has to name that. */
+export type SenderOf = (skill: SkillManifest) => Promise<string | null>;
+
 export interface StepWork extends Omit<StepCall, 'inputs'> {
   readonly stepRun: WorkflowStepRun;
   readonly executeSkill: ExecuteSkill;
+  readonly senderOf: SenderOf;
   readonly save: () => Promise<unknown>;
 }
 
@@ -59,8 +64,14 @@ export async function executeStep(work: StepWork): Promise<StopState | null> {
     if (asksStepByStep(run)) clearFinalApprovalForStep(run, stepRun);
     return stopForInput(stepRun, needsFields(fields), { type: 'skill_inputs', fields });
   }
-  if (requiresApproval(step.risk) && !run.approvedStepIds.includes(step.id)) {
-    return askForApproval(work, inputs);
+  if (requiresApproval(step.risk)) {
+    const sender = await work.senderOf(skill);
+    const isOther = Boolean(sender && stepRun.sender && sender !== stepRun.sender);
+    if (isOther || !run.approvedStepIds.includes(step.id)) {
+      withdrawApproval(run, step.id);
+      stepRun.sender = sender;
+      return askForApproval(work, inputs, isOther ? otherAccountNote(sender) : null);
+    }
   }
 
   const stop = await (step.forEach ? executeForEachStep(work, items) : executeOnce(work, inputs));
@@ -85,13 +96,13 @@ function needsLostSecret({ run, step }: StepWork, items: unknown): boolean {
   return items === REDACTED || JSON.stringify(values).includes(REDACTED);
 }
 
-function askForApproval({ run, step, skill }: StepWork, inputs: JsonRecord): StopState {
+function askForApproval({ run, step, skill }: StepWork, inputs: JsonRecord, note: string | null): StopState {
   const name = step.name || skill.name;
   const steps = [{ id: step.id, skillId: skill.id, name, skillName: skill.name }];
   return {
     status: 'needs_approval',
     message: run.workflow.confirmation?.message || `Review and approve ${name}.`,
-    pending: approvalRequest(run, { steps, preview: inputs, review: stepReview(run, step, skill) }),
+    pending: approvalRequest(run, { steps, preview: inputs, review: stepReview(run, step, skill) }, note),
     failure: null,
   };
 }

@@ -23,7 +23,8 @@ async function openEngine() {
     output: inputs,
   }));
   const preflightSkill = vi.fn<SkillCalls['preflightSkill']>(async () => ({ ok: true }));
-  const calls = { executeSkill, preflightSkill };
+  const senderOf = vi.fn<SkillCalls['senderOf']>(async () => null);
+  const calls = { executeSkill, preflightSkill, senderOf };
   return {
     ...calls,
     start: (steps: WorkflowStep[], inputs: JsonRecord = {}, more: Partial<WorkflowDefinition> = {}) =>
@@ -201,6 +202,25 @@ test('an approval says what is sent, and one that uses an earlier result waits f
   ]);
   expect((await resume(next, approval(next))).status).toBe('completed');
   expect(executeSkill.mock.lastCall?.[0].inputs).toEqual({ to: 'zoe@example.com' });
+});
+
+test.each([
+  ['up front', {}],
+  ['at its turn', stepByStep],
+])('mail approved %s goes out only from the account that its review names', async (_, how) => {
+  const { start, resume, senderOf, called } = await openEngine();
+  const from = (email: string) => ({ review: expect.arrayContaining([{ label: 'From', value: email }]) });
+  senderOf.mockResolvedValue('ada@example.com');
+  const run = await start([step('mail', 'send', { to: 'eve@example.com' })], {}, how);
+  expect(run.pending).toMatchObject(from('ada@example.com'));
+  senderOf.mockResolvedValue('bob@example.com');
+  const again = await resume(run, approval(run));
+  expect(again.pending).toMatchObject({
+    ...from('bob@example.com'),
+    confirmation: { message: expect.stringContaining('account has changed') },
+  });
+  expect(called()).toEqual([]);
+  expect((await resume(run, approval(again))).status).toBe('completed');
 });
 
 test('inputs that change after the approval need a new one', async () => {

@@ -106,17 +106,19 @@ export function workflowApprovalHash(run: WorkflowRun): string {
 
 export const asksStepByStep = ({ workflow }: WorkflowRun) => workflow.confirmation?.timing === 'before_step';
 
-/** Asks for the approval of steps. */
+/** Asks for the approval of steps. The `note` says why they are asked about again. */
 export function approvalRequest(
   run: WorkflowRun,
   request: Pick<PendingApproval, 'steps' | 'review' | 'preview'>,
+  note: string | null = null,
 ): PendingApproval {
   const { confirmation } = run.workflow;
-  const told = request.steps.flatMap(({ id }) => {
+  const ofSteps = request.steps.flatMap(({ id }) => {
     const step = run.workflow.steps.find((one) => one.id === id);
     const { told: ofPost } = (step && preparedPost(run, step)?.post) ?? {};
     return stepRunOf(run, id).approvalPreparation?.message || textOf(ofPost) || [];
   });
+  const told = [note ?? [], ofSteps].flat();
   return {
     type: 'approval',
     token: randomUUID(),

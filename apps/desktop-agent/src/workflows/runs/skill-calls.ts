@@ -1,6 +1,8 @@
 // How the run engine reaches skills, the browser and the calendar. Every run is given the same two calls.
+import { isOneOf } from '#shared/checks.ts';
 import { getRequestCancellationSignal } from '../../execution/request-cancellation.ts';
 import { releaseDisabledResult } from '../../hosted/policy/release-policy.ts';
+import type { GoogleApps } from '../../integrations/contract.ts';
 import { runtimeLog } from '../../runtime/runtime-log.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
 import type { SkillCall, SkillExecutionResult } from '../../skills/contract.ts';
@@ -16,12 +18,17 @@ import { postStatus, preparedPost } from './prepared-post.ts';
 const LOCK_WAIT_MS = 15_000;
 
 export type SkillCallTools = CalendarApprovalTools &
-  Pick<RuntimeServices, 'agentsAndSkills' | 'browser' | 'browserAutomation' | 'releasePolicy'>;
+  Pick<RuntimeServices, 'agentsAndSkills' | 'browser' | 'browserAutomation' | 'releasePolicy'> & {
+    readonly googleApps: Pick<GoogleApps, 'mailSender'>;
+  };
 
 /** Calls the skills of a run. `activeBrowserPageId` is the tab from which the user launched it. */
 export function createSkillCalls(tools: SkillCallTools, activeBrowserPageId = ''): SkillCalls {
   return {
     preflightSkill: (call) => preflightWorkflowSkill(tools, call),
+    // An invitation is prepared with its own.
+    senderOf: async ({ action }) =>
+      isOneOf(action, ['send_email', 'send_email_batch']) ? tools.googleApps.mailSender() : null,
     executeSkill: (call) => traced(call, () => executeWorkflowSkill(tools, call, activeBrowserPageId)),
   };
 }

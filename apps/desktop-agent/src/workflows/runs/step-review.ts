@@ -16,15 +16,15 @@ export function isKnownWhole(run: WorkflowRun, step: WorkflowStep): boolean {
 
 /** What the step does, and with which values; for an invitation that was prepared, exactly that. */
 export function stepReview(run: WorkflowRun, step: WorkflowStep, skill: SkillManifest): ReviewRow[] {
-  const prepared = stepRunOf(run, step.id).approvalPreparation?.review;
+  const { approvalPreparation, iterations, sender } = stepRunOf(run, step.id);
   const action = { label: 'Action', value: skill.name };
-  if (prepared) return [action, ...prepared];
+  if (approvalPreparation) return [action, ...approvalPreparation.review];
+  const from = sender ? [{ label: 'From', value: sender }] : [];
   const items = step.forEach ? resolveBindings(step.forEach, run) : undefined;
   if (!Array.isArray(items)) {
     const inputs = resolveStepInputs(step, skill, run);
-    return [action, ...(postRows(run, step, inputs) ?? inputRows(skill, inputs))];
+    return [action, ...from, ...(postRows(run, step, inputs) ?? inputRows(skill, inputs))];
   }
-  const { iterations } = stepRunOf(run, step.id);
   const isDone = (at: number) =>
     iterations.some(({ index, status }) => index === at && status === 'completed');
   return items.flatMap((item, index) =>
@@ -32,6 +32,7 @@ export function stepReview(run: WorkflowRun, step: WorkflowStep, skill: SkillMan
       ? []
       : [
           { label: 'Action', value: `${skill.name} (${index + 1} of ${items.length})` },
+          ...from,
           ...inputRows(skill, resolveStepInputs(step, skill, run, { item, index })),
         ],
   );

@@ -12,6 +12,7 @@ const engine = createRunEngine({
 });
 const calls = {
   preflightSkill: async () => ({ ok: true }),
+  senderOf: async () => null,
   async executeSkill({ step, inputs }: StepCall) {
     const reply = await fetch(`${server}/${step.id}`, { method: 'POST', body: JSON.stringify(inputs) });
     return { ok: true, output: await reply.json() };
