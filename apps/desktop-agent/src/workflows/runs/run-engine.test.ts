@@ -9,6 +9,7 @@ import { withRequestCancellation } from '../../execution/request-cancellation.ts
 import { withExecutionWatchdog } from '../../execution/watchdog.ts';
 import { approval, testSkills } from '../testing/test-skills.ts';
 import { applySchemaDefaults, missingSchemaFields, resolveBindings } from './bindings.ts';
+import { workflowApprovalInputsHash } from './calendar-approval.ts';
 import type { SkillCalls } from './continue-run.ts';
 import { createRunEngine, type ResumeOptions } from './run-engine.ts';
 
@@ -310,14 +311,22 @@ test('of two steps that stop together, the failure counts', async () => {
 });
 
 test('a run that the end of the runtime interrupted in a write is read as one that may have written', async () => {
-  const { start, resume, restart, stored, executeSkill } = await openEngine();
+  const { start, resume, restart, stored, executeSkill, preflightSkill } = await openEngine();
   executeSkill.mockReturnValue(new Promise(() => {}));
+  const calendarApiPlan = { draft: { title: 'Lunch' } };
+  const inputsHash = workflowApprovalInputsHash({});
+  const approvalPreparation = { inputsHash, calendarApiPlan, message: '', review: [] };
+  preflightSkill.mockResolvedValue({ ok: true, approvalPreparation });
   const run = await start([step('mail', 'create')]);
   void resume(run, approval(run));
   await vi.waitUntil(() => executeSkill.mock.calls.length > 0);
   expect(await stored(run)).toMatchObject({ status: 'running' });
   restart();
-  expect(await stored(run)).toMatchObject({ status: 'failed', failure: { outcomeUnknown: true } });
+  expect(await stored(run)).toMatchObject({
+    status: 'failed',
+    message: expect.stringContaining('“Lunch” in Google Calendar'),
+    failure: { outcomeUnknown: true },
+  });
 });
 
 test('a failure that speaks only for its own step is told with what was done before it', async () => {

@@ -1,4 +1,4 @@
-import { type JsonRecord, textOf } from '#shared/checks.ts';
+import { type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
 import { codedError } from '#shared/coded-error.ts';
 import { requiresApproval } from '#shared/risk-levels.ts';
 import {
@@ -250,7 +250,8 @@ export function createRunEngine({ rootDir, billing, skills }: RunEngineTools) {
       run.stepRuns.find(({ status }) => status !== 'completed' && status !== 'skipped');
     // Whatever ended the work came after the last step: all that was asked is done.
     if (!stepRun) return settle(run, completedState(run));
-    const result = failureResult(write ? unknownExecutionOutcome(error) : error);
+    const unknown = write && Object.assign(unknownExecutionOutcome(error), { said: whereToLook(write) });
+    const result = failureResult(unknown ?? error);
     return settle(run, withOtherWrites(run, failedStepState(stepRun, result.message, result)));
   }
 
@@ -263,6 +264,12 @@ export function createRunEngine({ rootDir, billing, skills }: RunEngineTools) {
     keepDraft,
     stopWorkflowRun,
   });
+}
+
+/** An invitation that may be out is looked for by its title. */
+function whereToLook({ approvalPreparation }: WorkflowStepRun): string {
+  const title = textOf(membersOf(approvalPreparation?.calendarApiPlan.draft).title);
+  return title && `It was the invitation “${title}” in Google Calendar.`;
 }
 
 const isInterruptedWrite = ({ status, effect }: WorkflowStepRun) => status === 'running' && effect !== 'read';
