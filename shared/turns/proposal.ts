@@ -159,6 +159,7 @@ export type ProposalChange = Pick<
 /** What a conversation keeps of a yes and of a no. What came of a yes stands below, and may be that nobody knows. */
 export const APPROVED = 'Approved by you';
 export const DISCARDED = 'Discarded';
+export const NOT_COMPLETED = 'Approved, but not completed';
 export const NOT_CONFIRMED = 'Result unconfirmed';
 
 /** The note of a step that the person has done themselves. */

@@ -4,7 +4,7 @@ import type { ProposalDecision } from '#shared/turns/proposal.ts';
 import type { WorkflowRun } from '#shared/workflows/run.ts';
 import type { ConversationMessage } from '../../../contracts/tasks/conversation/conversation.ts';
 import type { PageParts } from '../../page-parts.ts';
-import { keepUnanswered, settleUnanswered, takeBackApproval } from './kept-cards.ts';
+import { keepUnanswered, settleUnanswered, tellSetback } from './kept-cards.ts';
 
 const run = { id: 'r', approvedStepIds: [] as string[], stepRuns: [], pending: null };
 const waiting = (token: string, approvedStepIds: string[] = []) =>
@@ -43,14 +43,16 @@ test.each<[string, WorkflowRun, string | undefined]>([
   expect(decisions[0]?.shown?.approvalPreview.fields).toEqual(told && review);
 });
 
-test('only the last approval is taken back, also in a task that is not on screen', () => {
+test.each([
+  ['withdrawn', { text: 'Not carried out', isApproved: false }],
+  ['failed', { text: 'Approved, but not completed', isApproved: true }],
+] as const)('only the last approval tells that it was %s, also in a task off screen', (setback, told) => {
   const approved = { text: 'Approved by you', isApproved: true };
   let snapshot = { messages: [{ decision: approved }, { decision: approved }, { text: 'Working' }] };
   const output = {
     commitVisible: () => false,
     store: (change: (held: typeof snapshot) => typeof snapshot) => (snapshot = change(snapshot)),
   };
-  takeBackApproval({ outputs: { capture: () => output } } as unknown as PageParts, 't');
-  const undone = { text: 'Not carried out', isApproved: false };
-  expect(snapshot.messages.map(({ decision }) => decision)).toEqual([approved, undone, undefined]);
+  tellSetback({ outputs: { capture: () => output } } as unknown as PageParts, 't', setback);
+  expect(snapshot.messages.map(({ decision }) => decision)).toEqual([approved, told, undefined]);
 });

@@ -1,9 +1,16 @@
 // A run's card goes with its answer. The conversation keeps what it was about, and what was decided.
-import { APPROVED, DISCARDED, type ProposalDecision } from '#shared/turns/proposal.ts';
+import {
+  APPROVED,
+  DISCARDED,
+  NOT_COMPLETED,
+  NOT_CONFIRMED,
+  type ProposalDecision,
+} from '#shared/turns/proposal.ts';
 import { isPendingApproval, type PendingApproval, type WorkflowRun } from '#shared/workflows/run.ts';
 import type { ConversationMessage } from '../../../contracts/tasks/conversation/conversation.ts';
 import type { InlineApprovalOptions } from '../../../contracts/tasks/conversation/task-inline-approval.ts';
 import type { PageParts } from '../../page-parts.ts';
+import type { Setback } from './run-conversation.ts';
 
 export interface AskedCard {
   /** What is done. */
@@ -12,6 +19,11 @@ export interface AskedCard {
 }
 
 const NOT_CARRIED_OUT = 'Not carried out';
+const SETBACKS: Readonly<Record<Setback, string>> = {
+  withdrawn: NOT_CARRIED_OUT,
+  failed: NOT_COMPLETED,
+  unknown: NOT_CONFIRMED,
+};
 
 /** Cards that went because the person wrote something, which may refuse or change what they ask. By run. */
 const unanswered = new Map<string, AskedCard & Pick<PendingApproval, 'token' | 'steps'>>();
@@ -30,23 +42,22 @@ export function keepDecision(
   if (isWorking) conversation.appendRespondingMessage();
 }
 
-/** Nothing came of the last approval: the run asks again. */
-export function takeBackApproval({ outputs, conversation }: PageParts, taskId: string): void {
-  function withoutApproval<Message extends Pick<ConversationMessage, 'decision'>>(
-    messages: readonly Message[],
-  ) {
+/** The last approval did not lead to what it was for. Unless it was withdrawn, it has been used all the same. */
+export function tellSetback({ outputs, conversation }: PageParts, taskId: string, setback: Setback): void {
+  const told = { text: SETBACKS[setback], isApproved: setback !== 'withdrawn' };
+  function withSetback<Message extends Pick<ConversationMessage, 'decision'>>(messages: readonly Message[]) {
     const last = messages.findLast(({ decision }) => decision?.isApproved);
     return messages.map((message) =>
       message === last && message.decision
-        ? { ...message, decision: { ...message.decision, text: NOT_CARRIED_OUT, isApproved: false } }
+        ? { ...message, decision: { ...message.decision, ...told } }
         : message,
     );
   }
   const output = outputs.capture(taskId);
   output.commitVisible(() =>
-    conversation.setConversationMessages(withoutApproval(conversation.conversationMessages())),
+    conversation.setConversationMessages(withSetback(conversation.conversationMessages())),
   );
-  output.store((snapshot) => ({ ...snapshot, messages: withoutApproval(snapshot.messages ?? []) }));
+  output.store((snapshot) => ({ ...snapshot, messages: withSetback(snapshot.messages ?? []) }));
 }
 
 export function keepUnanswered({ id, pending }: WorkflowRun, asked: AskedCard): void {

@@ -45,7 +45,7 @@ function converse(replies: object[], answers: (string | null)[] = [], stored?: W
     return path.endsWith('/draft') ? { ok: true } : replies.shift();
   };
   const onDecided = vi.fn();
-  const onApprovalLost = vi.fn();
+  const onSetback = vi.fn();
   const isAllHeard = vi.fn(async () => true);
   const sources = {
     api: {
@@ -74,11 +74,11 @@ function converse(replies: object[], answers: (string | null)[] = [], stored?: W
     ...createRunConversation(sources, {
       owner: () => ({ taskId: 't', epoch: 0 }),
       onDecided,
-      onApprovalLost,
+      onSetback,
       isAllHeard,
     }),
     onDecided,
-    onApprovalLost,
+    onSetback,
     isAllHeard,
     posted,
     asked,
@@ -369,20 +369,35 @@ test('an invitation whose time was taken since its approval is put to the person
 });
 
 test.each([
-  ['has not been done', 'pending', [], 1],
-  ['has been done', 'completed', [], 0],
-  ['goes on by itself after a sign-in', 'pending', ['s'], 0],
+  ['has not been done', 'pending', [], ['withdrawn']],
+  ['has been done', 'completed', [], []],
+  ['goes on by itself after a sign-in', 'pending', ['s'], []],
 ])(
   'an approval is taken back when the run waits again and its step %s',
-  async (_, status, approvedStepIds, lost) => {
+  async (_, status, approvedStepIds, told) => {
     const stepRuns = [{ id: 's', status, iterations: [] }];
     const more = { stepRuns, approvedStepIds };
     const again = runOf('needs_input', { type: 'calendar_conflicts_changed' }, more);
-    const { drive, onApprovalLost } = converse([{ run: again }, done]);
+    const { drive, onSetback } = converse([{ run: again }, done]);
     await drive(invitation('t'));
-    expect(onApprovalLost).toHaveBeenCalledTimes(lost);
+    expect(onSetback.mock.calls.flat()).toEqual(told);
   },
 );
+
+test.each([
+  ['its step', 's', {}, ['failed']],
+  ['its step, which may be done', 's', { outcomeUnknown: true }, ['unknown']],
+  ['a later step', 'later', {}, []],
+])('an approval tells that the run failed in %s', async (_, failed, failure, told) => {
+  const stepRuns = ['s', 'later'].map((id) => ({
+    id,
+    status: id === failed ? 'failed' : 'completed',
+    iterations: [],
+  }));
+  const { drive, onSetback } = converse([{ run: runOf('failed', null, { stepRuns, failure }) }]);
+  await drive(invitation('t'));
+  expect(onSetback.mock.calls.flat()).toEqual(told);
+});
 
 test('who keeps their Google account after all is asked for the approval again', async () => {
   const { drive, asked, posted, taskLifecycle } = converse([done], [null]);

@@ -54,13 +54,15 @@ export interface RunTurn {
   readonly onAsked?: () => void;
   /** The user has decided what a card asks, which goes with that. */
   readonly onDecided?: (isApproved: boolean, what: string, card: InlineApprovalOptions) => void;
-  /** The run has taken the last approval back before anything came of it, and asks again. */
-  readonly onApprovalLost?: () => void;
+  /** What the last approval was for was not done, or perhaps not. */
+  readonly onSetback?: (setback: Setback) => void;
   /** The card went without a decision: what the person has written may hold one. */
   readonly onPutOff?: (run: WorkflowRun, what: string, card: InlineApprovalOptions) => void;
   /** Whether an approval still counts after what was said before it, perhaps in another window. */
   readonly isAllHeard?: () => Promise<boolean>;
 }
+
+export type Setback = 'withdrawn' | 'failed' | 'unknown';
 
 const MOST_PREPARATION_MESSAGES = 12;
 const CALENDAR_STOPS = ['google_calendar_login_required', 'google_workspace_account_changed'];
@@ -170,8 +172,8 @@ export function createRunConversation(sources: RunConversationSources, turn: Run
     if (!how || !(how.approvalToken ? !signal?.aborted : isOpen())) return run;
     if (isOnScreen()) turn.onResuming?.();
     const next = await resume(run.id, how);
-    if (how.approved && isPendingApproval(run.pending) && hasLostApproval(next, run.pending))
-      turn.onApprovalLost?.();
+    const setback = how.approved && isPendingApproval(run.pending) && setbackOf(next, run.pending);
+    if (setback) turn.onSetback?.(setback);
     return drive(next);
   }
 
@@ -341,11 +343,13 @@ export function createRunConversation(sources: RunConversationSources, turn: Run
   return Object.freeze({ start, resume, drive });
 }
 
-/** Whether the run waits again before any of these steps was done, and needs another approval for them. */
-function hasLostApproval(run: WorkflowRun, { steps }: PendingApproval): boolean {
+/** `withdrawn`: the run waits again before any of these steps was done, and needs another approval for them. */
+function setbackOf(run: WorkflowRun, { steps }: PendingApproval): Setback | null {
   const isDone = ({ id, status, iterations }: WorkflowRun['stepRuns'][number]) =>
     run.approvedStepIds.includes(id) ||
     [status, ...iterations.map((one) => one.status)].includes('completed');
   const asked = run.stepRuns.filter(({ id }) => steps.some((step) => step.id === id));
-  return isWaiting(run) && !asked.some(isDone);
+  if (isWaiting(run)) return asked.some(isDone) ? null : 'withdrawn';
+  if (!asked.some(({ status }) => status === 'failed')) return null;
+  return run.failure?.outcomeUnknown ? 'unknown' : 'failed';
 }

@@ -9,7 +9,7 @@ import { isRuntimeLost } from '../../../page/utilities/runtime-lost.ts';
 import { feature } from '../../feature.ts';
 import type { PageParts } from '../../page-parts.ts';
 import { askNext, hearWaiting, RUN_INTERRUPTED, showApprovedWork } from '../../tasks/contract.ts';
-import { keepDecision, keepUnanswered, settleUnanswered, takeBackApproval } from './kept-cards.ts';
+import { keepDecision, keepUnanswered, settleUnanswered, tellSetback } from './kept-cards.ts';
 import { createRunConversation, type RunTurn } from './run-conversation.ts';
 import { failedRunResult, hasEnded, isWaiting, runMessage, workflowRunTaskResult } from './run-result.ts';
 
@@ -31,7 +31,7 @@ function converse(page: PageParts, turn: RunTurn): RunConversation {
       onAsked: () => hearWaiting(page, turn.owner().taskId),
       onDecided: (isApproved, what, card) =>
         keepDecision(page, turn.owner().taskId, isApproved, { what, card }),
-      onApprovalLost: () => takeBackApproval(page, turn.owner().taskId),
+      onSetback: (setback) => tellSetback(page, turn.owner().taskId, setback),
       onPutOff: (run, what, card) => keepUnanswered(run, { what, card }),
       async isAllHeard() {
         const { taskId } = turn.owner();

@@ -71,7 +71,7 @@ export function DecidedProposal({
   isNews = false,
 }: ProposalDecision & { readonly isNews?: boolean }) {
   // It may well be done.
-  const Icon = isApproved ? UserCheck : text === NOT_CONFIRMED ? CircleHelp : Ban;
+  const Icon = text === NOT_CONFIRMED ? CircleHelp : isApproved ? UserCheck : Ban;
   const time = at && formatClockTime(at);
   const [first, ...others] = shown?.toWhom ?? [];
   const line = (

@@ -4,6 +4,7 @@ import type { ApprovalPreview, ProposalDecision } from '#shared/turns/proposal.t
 import {
   APPROVED,
   DISCARDED,
+  NOT_COMPLETED,
   NOT_CONFIRMED,
   type ProposalChange,
   type ProposalState,
@@ -96,7 +97,7 @@ export function useProposal(approvalToken: string): HeardProposal | undefined {
 const DECISIONS: Readonly<Record<Exclude<ProposalState, 'waits'>, string>> = {
   runs: APPROVED,
   done: APPROVED,
-  failed: 'Approved, but not completed',
+  failed: NOT_COMPLETED,
   refused: DISCARDED,
   // Something newer stands in its place, or the person has gone on without it.
   replaced: 'Not carried out',
