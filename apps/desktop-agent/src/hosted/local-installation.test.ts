@@ -21,6 +21,11 @@ test('an installation keeps its identity and its profile', async () => {
 });
 
 test.each([
+  [
+    'the only profile there is, also one in which nothing was done yet',
+    { [`profiles/${PROFILE}/data/ui-preferences.json`]: {} },
+    PROFILE,
+  ],
   ['the only profile there is', { [`profiles/${PROFILE}/data/todos.json`]: {} }, PROFILE],
   [
     'the profile that took the old data',

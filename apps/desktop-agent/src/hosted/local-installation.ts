@@ -50,6 +50,7 @@ async function findProfile(root: string): Promise<string | null> {
   const profiles = entries.flatMap((one) =>
     one.isDirectory() && isLocalProfileId(one.name) ? one.name : [],
   );
+  if (profiles.length === 1) return profiles[0]!;
   const used = await Promise.all(profiles.map((name) => isUsed(join(root, 'profiles', name))));
   const [profile = null, ...others] = profiles.filter((_, at) => used[at]);
   return others.length === 0 ? profile : null;

@@ -1,4 +1,5 @@
 import { EventEmitter } from 'node:events';
+import { join } from 'node:path';
 import { vi } from 'vitest';
 
 import {
@@ -24,9 +25,13 @@ const BOUNDS = { x: 0, y: 0, width: 800, height: 600 };
 export async function openTestTabs(engineSwitches?: Readonly<Record<string, string>>) {
   const pages: Record<string, TestPage> = {};
   const [site, started] = await Promise.all([startTestSite(pages), startTestShell({}, engineSwitches)]);
-  const { views, automation } = started.shell;
+  const { views, automation, partitions } = started.shell;
   const window = await started.openWindow();
   const endpoint = await automation.open({ port: 0, secret: 'test', offers: (view) => view !== window.page });
+  // Without an answer the person is asked, and what they have open holds automation up.
+  partitions
+    .get('persist:web')
+    .downloads.answerTarget(({ suggestedFilename }) => ({ path: join(started.folder, suggestedFilename) }));
   const heard: RuntimeToHostMessage[] = [];
   const leases = new Map<string, () => unknown>();
   let opened = '';
