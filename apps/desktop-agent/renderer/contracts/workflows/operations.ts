@@ -139,9 +139,10 @@ export interface WorkflowRunHandling {
 
 /**
  * What has come since a run asked for approval: something else that can be approved, too; a message that was answered
- * and left the run as it is; or one that may change it and could not be worked on.
+ * and left the run as it is, perhaps after the person had pressed "Approve"; or one that may change it and could not be
+ * worked on.
  */
-export type SinceAsked = 'proposal' | 'answer' | 'failure';
+export type SinceAsked = 'proposal' | 'answer' | 'press' | 'failure';
 
 export interface WorkflowOperations extends WorkflowLaunchOperations, WorkflowRunOperations {
   /** Shows an automation that somebody has shared by a link. */

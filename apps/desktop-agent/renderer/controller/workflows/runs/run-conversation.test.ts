@@ -298,6 +298,17 @@ test('a press counts once it is understood what was said before it', async () =>
   expect(await pressAfter(answer.agreed)).toBe(1);
 });
 
+test('whose press came to nothing, because of a question before it, is told so', async () => {
+  const { drive, taskLifecycle } = converse([{ run: runOf('needs_approval') }, done]);
+  taskLifecycle.openInlineTaskApproval.mockImplementationOnce(async ({ onReply }) => {
+    void onReply?.('What day is that?');
+    return true;
+  });
+  await drive(invitation('early'));
+  await drive(invitation('early'), 'answer');
+  expect(taskLifecycle.openInlineTaskApproval.mock.lastCall?.[0].detail).toMatch(/^Not approved yet/);
+});
+
 test('a press counts as long as nothing said elsewhere before it is left open', async () => {
   const { drive, posted, taskLifecycle, isAllHeard, onDecided } = converse([done]);
   const { openInlineTaskApproval } = taskLifecycle;

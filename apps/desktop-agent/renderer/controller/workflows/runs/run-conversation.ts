@@ -73,6 +73,9 @@ const INTEGRATION_LABELS: Readonly<Record<string, string>> = {
   wordpress: 'WordPress',
 };
 
+/** The tokens of approvals that were not taken: words that had come before the press were then no yes. */
+const pressedInVain = new Set<string>();
+
 export function createRunConversation(sources: RunConversationSources, turn: RunTurn) {
   const { api, taskLifecycle, connections } = sources;
   const { owner, signal } = turn;
@@ -284,7 +287,9 @@ export function createRunConversation(sources: RunConversationSources, turn: Run
       onReply: hear,
       onShownAgain: () => void checkStillAsked(),
     });
-    const pressed = taskLifecycle.openInlineTaskApproval(since ? shownAgain(card, since) : card);
+    const isPressLost = pressedInVain.delete(approvalToken) && since === 'answer';
+    const told = isPressLost ? 'press' : since;
+    const pressed = taskLifecycle.openInlineTaskApproval(told ? shownAgain(card, told) : card);
     turn.onAsked?.();
     const isPressed = await pressed;
     // What was said before the press may refuse or change it.
@@ -318,6 +323,7 @@ export function createRunConversation(sources: RunConversationSources, turn: Run
     }
     if (!isStillMeant) return isOnScreen() ? approve(run, { ...pending, draft: typed }, 'failure') : null;
     if (!isApproved) {
+      if (isPressed) pressedInVain.add(approvalToken);
       turn.onPutOff?.(run, deeds, card);
       return null;
     }

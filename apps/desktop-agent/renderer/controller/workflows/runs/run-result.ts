@@ -35,6 +35,7 @@ const SINCE: Readonly<Record<SinceAsked, string>> = {
   proposal:
     'This was asked before, and waits beside the newer one above. Approve both only if you want both; Cancel gives this one up.',
   answer: 'This is as it was before your last message.',
+  press: 'Not approved yet: your last message might have changed this. It is as it was before.',
   failure: 'Not approved yet: a message of yours may change this, and has not been answered.',
 };
 
