@@ -6,6 +6,7 @@ import { isDeepStrictEqual } from 'node:util';
 import { scheduleQuietly } from '#common/schedule.ts';
 import { logFailure, storageTrouble } from '#common/storage/storage-trouble.ts';
 import { readVersionedStore, writeVersionedStore } from '#common/storage/versioned-store.ts';
+import { textOf } from '#shared/checks.ts';
 import type { PreparedChatAttachment } from '#shared/turns/attachments.ts';
 import type { PendingTask, PermissionRequest } from '#shared/turns/execution.ts';
 import { isPlainNo } from '#shared/turns/plain-no.ts';
@@ -240,7 +241,11 @@ export function createProposals(options: ProposalsOptions): Proposals {
       ...waiting.filter((earlier) => isSameNewFile(earlier.step, step)),
     ]);
     const isAskedAgain =
-      repeated.some((earlier) => replaced.has(earlier)) || isSamePageAction(proposals.at(-1), step);
+      repeated.some((earlier) => replaced.has(earlier)) ||
+      waiting.some(
+        (earlier) => isSameNewFile(earlier.step, step) && seenText(earlier.step) === seenText(step),
+      ) ||
+      isSamePageAction(proposals.at(-1), step);
     const standing: ProposalStanding = {
       approvalToken: createToken(),
       threadId,
@@ -719,6 +724,12 @@ function isSameNewFile({ permission, subject }: ProposedStep, other: ProposedSte
   const isFile = action === 'create_workspace_file' && other.permission.action === action;
   return isFile && isDeepStrictEqual(subject, other.subject);
 }
+
+/** A text as the person sees it. A model that repeats one loses the blanks at its line ends. */
+const seenText = ({ plans }: ProposedStep) =>
+  textOf(plans.approvedStep?.parameters.content)
+    .replace(/[ \t]+$/gm, '')
+    .trim();
 
 function isWaiting(proposal: Proposal): proposal is WaitingProposal {
   return proposal.standing.state === 'waits' && proposal.step !== null;

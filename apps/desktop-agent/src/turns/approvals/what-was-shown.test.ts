@@ -711,6 +711,15 @@ test('who agrees in words to an invitation is told what to press', async () => {
   expect(agreed.message).toContain('Press the button below to go ahead.');
 });
 
+test('who agrees in words to a file is told what to press, also when blanks at its line ends are lost', async () => {
+  const { turn } = await openTestGoogle();
+  const save = (content: string) =>
+    turn({ action: 'create_workspace_file', task: { path: 'poem.txt', content } });
+  const told = [await save('Rain  \nfalls'), await save('Rain\nfalls'), await save('Rain\nfell')];
+  const isTold = told.map(({ message }) => message?.includes('Press the button below to go ahead.'));
+  expect(isTold).toEqual([false, true, false]);
+});
+
 test('who says yes and presses the button, too, gets it once', async () => {
   const { turn, approve, post, service, server } = await openTestGoogle(['gmail']);
   const mail = { action: 'send_email', task: { recipient: BOB, subject: 'Tea', body: 'Tea' } } as const;
