@@ -100,10 +100,11 @@ test('an effect may be called by the deed, and the text of a field its value', (
 });
 
 const string = { type: 'string' };
+const key = { ...string, enum: ['ArrowDown', 't', 'T'] };
 const choose = { target: string, values: { type: 'array', items: string } };
 const pageTools = [
   { name: 'browser_select_option', inputSchema: { properties: choose, required: ['target', 'values'] } },
-  { name: 'browser_press_key', inputSchema: { properties: { key: string, times: { type: 'integer' } } } },
+  { name: 'browser_press_key', inputSchema: { properties: { key, times: { type: 'integer' } } } },
   { name: 'browser_set_fields', inputSchema: { properties: { fields: { type: 'array' } } } },
   { name: 'browser_click', inputSchema: { properties: { target: string, button: string } } },
 ];
@@ -115,6 +116,7 @@ test.each<[string, JsonRecord, JsonRecord | string]>([
   ['browser_select_option', { target: 'e12', values: [''] }, 'name the option'],
   ['browser_set_fields', { fields: [{ target: 'e12', kind: 'select', value: '' }] }, 'name the option'],
   ['browser_press_key', { key: 'ArrowDown', count: 3 }, { key: 'ArrowDown', times: 3 }],
+  ['browser_press_key', { key: 'T' }, { key: 'T' }],
   ['browser_click', { target: 'e12', element: 'Row', button: 'left' }, { target: 'e12', button: 'left' }],
   ['browser_click', { target: 'e12', doubleClick: true, force: false }, 'has no doubleClick, only'],
 ])('%s with %j is called with what that means, or not at all', (tool, args, meant) => {

@@ -156,6 +156,8 @@ export function choiceIn(
 ): string | undefined {
   const stem = (word: string) => fold(word).replace(/(?:ed|es?|ion|ing|(?<!s)s)$/, '');
   return (
+    // Of a key, "T" and "t" are two.
+    choices.find((choice) => choice === written) ??
     choices.find((choice) => fold(choice) === fold(written)) ??
     choices.find((choice) => stem(choice) === stem(written) && stem(written) !== '') ??
     choices.find((choice) => synonyms[choice]?.some((word) => stem(word) === stem(written)))
