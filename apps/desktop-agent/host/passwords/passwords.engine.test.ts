@@ -134,7 +134,24 @@ async function open(pages: Record<string, TestPage>) {
   const textIn = (selector: string) =>
     page.call((selector) => document.querySelector<HTMLInputElement>(selector)?.value, [selector]);
 
-  return { site, page, world, authorize, press, load, reach, click, type, textIn, enterWithKeyboard };
+  /** The account that the card names, once it is there. */
+  const offeredName = () =>
+    findCard()?.call(() => document.querySelector<HTMLInputElement>('#username')?.value, []);
+
+  return {
+    site,
+    page,
+    world,
+    authorize,
+    press,
+    load,
+    reach,
+    click,
+    type,
+    textIn,
+    enterWithKeyboard,
+    offeredName,
+  };
 }
 
 test('a login that worked is saved, and filled in the next time by its owner', async () => {
@@ -214,6 +231,21 @@ test('a sign-up gets a strong password in both fields, and a login in two steps 
   await click('#password');
   await press('Fill password for ada@example.test');
   await expect.poll(() => textIn('#password')).toBe(password);
+});
+
+test('a changed password is not offered under what was last typed elsewhere on the site', async () => {
+  const { site, load, reach, click, type, offeredName } = await open({
+    '/search': `<form action="/change"><input id="words"><button id="go">Search</button></form>`,
+    '/change': `<form method="post" action="/welcome"><input type="password" autocomplete="current-password">
+      <input id="one" type="password" autocomplete="new-password"><button id="send">Change</button></form>`,
+  });
+  await load(`${site.origin}/search`);
+  await type('#words', 'red tulips');
+  await click('#go');
+  await reach(`${site.origin}/change`);
+  await type('#one', 'secret two');
+  await click('#send');
+  await expect.poll(offeredName).toBe('');
 });
 
 test('with automatic sign-in a page is signed in when its owner confirms, and only then', async () => {

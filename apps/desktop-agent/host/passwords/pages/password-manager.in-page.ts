@@ -354,7 +354,8 @@ export function installWebsitePasswordManager(
       edited.add(field);
       editRevision += 1;
       const isUsername = field === usernameField(scope);
-      if (isUsername) {
+      // What was entered into a search or a letter names no account.
+      if (isUsername && forms.fieldKind(field) === 'username') {
         typedUsername = field.value.trim().slice(0, LONGEST_USERNAME);
         void tell('username', { username: typedUsername });
       }
@@ -368,7 +369,10 @@ export function installWebsitePasswordManager(
     function capture(scope: FormScope): void {
       if (!allowedForm(scope)) return;
       const username = accountUsername(scope);
-      if (username !== undefined) void tell('username', { username });
+      const signsIn = forms
+        .visibleFieldsOf(scope)
+        .some((field) => forms.isPassword(field) || forms.fieldKind(field) === 'username');
+      if (signsIn && username !== undefined) void tell('username', { username });
       const newFields = forms.newPasswordFields(scope);
       const passwords = forms.visibleFieldsOf(scope).filter(forms.isPassword);
       const field = newFields[0] ?? (passwords.length === 1 ? passwords[0] : undefined);
