@@ -82,7 +82,7 @@ export function create(host: Host): HostArea<Tabs> {
   });
   function tellPerson(notice: string): void {
     const window = workspace.current;
-    if (window) events.pushToWindow(window, 'orvan-window:notice', notice);
+    if (window) events.pushToWindow(window, 'orvan-window:later-notice', notice);
   }
   const storage = () => host.credentials.secureStorage;
   const addressSecrets = createAddressSecrets({ storage });

@@ -2,8 +2,11 @@ import type { PageConnection } from '#shell/types/index.ts';
 import type { changeBetween, isSetForPerson, UnsentTextWorld } from '../closing/unsent-text.in-page.ts';
 import type { createFieldPlaces, FieldPlace, FieldSurroundings } from './field-places.in-page.ts';
 
-/** Tells what the person has left in the document, whenever that has changed. */
-export type LeftPageChannel = 'orvan-browser-page:left';
+/**
+ * Tells what the person has left in the document, whenever that has changed, and what became of a text of theirs where
+ * somebody else's stands by now.
+ */
+export type LeftPageChannel = 'orvan-browser-page:left' | 'orvan-browser-page:met-other-text';
 
 /** What stood in a field, and what to change there. Without changes all of it gives way. */
 export interface LeftStart {
@@ -31,6 +34,8 @@ export interface LeftField extends FieldPlace, LeftStart {
   readonly sent?: boolean | undefined;
   /** The page sends what is written there by itself, so it hears of it only when the person does something there. */
   readonly quiet?: boolean | undefined;
+  /** The site has got all of it. */
+  readonly saved?: boolean | undefined;
   /** A script of the page had written what stood there before, maybe only because of what the person did elsewhere. */
   readonly scripted?: boolean | undefined;
   /** The page shows something of its own in its place, which reads the field only once, when it is made. */
@@ -200,6 +205,8 @@ export function tellWhatIsLeft(
   let returnKeyboard = () => {};
   /** The field in which the person was writing has the keyboard again. */
   let isReturned = false;
+  /** The person knows what became of their text there. */
+  const toldOf = new WeakSet<Field>();
 
   const isTick = (field: Field) => /^(?:checkbox|radio)$/.test(field.type ?? '');
   const isChoice = (field: Field) =>
@@ -310,6 +317,7 @@ export function tellWhatIsLeft(
             long: field instanceof HTMLTextAreaElement || isEditor(field),
             sent: !isChanged(field) && !heldBack.has(field),
             quiet: sentByPage.has(field),
+            saved: sent === state,
             replaced: replaced.has(field),
             inUse: hasKeyboard(field),
             scripted: Boolean(before) && 'defaultValue' in field && !isChoice(field) && !field.defaultValue,
@@ -590,6 +598,71 @@ export function tellWhatIsLeft(
       return (field as HTMLInputElement).checked === (field as HTMLInputElement).defaultChecked;
     const named = [...field.options].filter(({ defaultSelected }) => defaultSelected);
     return named.length === 0 || named.every(({ selected }) => selected);
+  }
+
+  /**
+   * Adds what the person had written in a long text to what somebody else has made of that since. Where both have changed
+   * the same words, the person's lines follow at the end, once that `isSettled`.
+   */
+  function withOthers(field: Field, left: LeftField, isSettled: boolean): LeftField | undefined {
+    const before = left.later?.before ?? left.before;
+    const isOwed = !left.saved && !left.sent;
+    if (!(field instanceof HTMLTextAreaElement) || !isOwed || !before?.trim()) return undefined;
+    // Some of the text may still be on its way, and comparing long ones again and again would slow the page down.
+    const isLater = document.readyState === 'loading' || (before.length > LONGEST_BEFORE && !isSettled);
+    if (isLater || isChanged(field)) return undefined;
+    const now = shown.get(field) ?? field.value;
+    const [own, others] = [changesFrom(before, left.value), changesFrom(before, now)];
+    const gone = others.reduce((sum, { start, end }) => sum + end - start, 0);
+    // It may be another text altogether, or have all of it from another device.
+    if (gone > before.length / 3 || isWithin(left.value, now)) return undefined;
+    const hasBlank = (start: number, end: number) => /\s/.test(before.slice(start, end));
+    const isApart = own.every((one) =>
+      others.every((other) => hasBlank(one.end, other.start) || hasBlank(other.end, one.start)),
+    );
+    const isDraft = isWithin(before, now) && isWithin(now, left.value);
+    if (!isApart && !isDraft && !isSettled) return undefined;
+    const added = isApart ? moveTo(now, own, others) : addLines(now, before, left.value);
+    const value = isDraft ? left.value : added;
+    const both = { ...left, before: now, value, later: undefined };
+    return value !== now && isAsBefore(field, both) ? both : undefined;
+  }
+
+  function moveTo(now: string, own: readonly LeftChange[], others: readonly LeftChange[]): string {
+    return own.reduceRight((all, { start, end, text }) => {
+      const moved = others
+        .filter((other) => other.end < start)
+        .reduce((sum, other) => sum + other.text.length - (other.end - other.start), 0);
+      return `${all.slice(0, start + moved)}${text}${all.slice(end + moved)}`;
+    }, now);
+  }
+
+  function addLines(now: string, before: string, value: string): string {
+    const known = `${before}\n${now}`.split('\n').map((line) => line.trim());
+    const own = value.split('\n').filter((line) => !line.trim() || !known.includes(line.trim()));
+    return own.some((line) => line.trim()) ? `${now.trimEnd()}\n${own.join('\n').trim()}` : now;
+  }
+
+  /** Whether a text only had something added, as since the site's own draft, which may be a little older. */
+  function isWithin(text: string, now: string): boolean {
+    const { start, end } = findChange(text, now);
+    return start + end === text.length;
+  }
+
+  /** Tells of a message that the site has not got, and in whose place another text stands. */
+  function tellOfLost(field: Field, { value, before = '', later, saved, sent, quiet }: LeftField): void {
+    if (isChoice(field) || isEditor(field) || isChanged(field) || saved || sent || quiet) return;
+    const changes = changesFrom(later?.before ?? before, value);
+    const own = changes.map(({ text }) => text.trim()).join(' … ');
+    const now = field.value.trim();
+    const isThere = now.includes(own) || (now && isWithin(now, value));
+    if (!isThere && /\S\s+\S/.test(own)) tellOfOthers(field, own);
+  }
+
+  /** `lost`: what could not be put back. */
+  function tellOfOthers(field: Field, lost = ''): void {
+    if (!toldOf.has(field)) host.send('orvan-browser-page:met-other-text', lost);
+    toldOf.add(field);
   }
 
   /** Many pages suggest the present time, alone or in a quote: another one whenever they load. */
@@ -995,14 +1068,21 @@ export function tellWhatIsLeft(
         const starts = [left, { ...left, ...left.later }];
         // The page may write there only when the person does something.
         if (left.scripted && !left.quiet && isOver) starts.push({ ...left, before: '' });
-        const start = starts.find((one) => isAsBefore(field, one));
+        const isSettled = isOver || field === keyboardIn;
+        const asBefore = starts.find((one) => isAsBefore(field, one));
+        const start = asBefore ?? withOthers(field, left, isSettled);
         const isChosen = !start && isChoice(field) && isBroughtBack(field, left);
-        if (!start && !isChosen)
+        if (!start && !isChosen) {
           // The text that the page itself puts there may still be on its way.
-          return Boolean(left.before) && !isChanged(field) && !isOver;
+          const isAwaited = Boolean(left.before) && !isChanged(field) && !isOver;
+          if (isSettled || !isAwaited) tellOfLost(field, left);
+          return isAwaited;
+        }
+        if (!asBefore && start && start.value !== left.value) tellOfOthers(field);
         const isKnown = pressedAt > 0 || isEditor(field) || !left.quiet;
         const waitsForPerson = isPutAway(field);
-        if ((waitsForPerson || !isKnown) && (show(field, left.value) || waitsForPerson)) return true;
+        if ((waitsForPerson || !isKnown) && (show(field, (start ?? left).value) || waitsForPerson))
+          return true;
         const former = isChosen ? (left.before ?? '') : stateOf(field);
         fill(field, start ?? left);
         if (isChoice(field) && !takenBack.has(left)) chosenAgain.set(field, { left, former });

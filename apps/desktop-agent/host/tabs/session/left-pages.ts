@@ -64,6 +64,7 @@ const STORAGE_LIMIT_MS = 500;
 /** Whoever writes presses the next key sooner, and most sites have answered to a button by then. */
 const STORAGE_AFTER_PRESS_MS = 2_000;
 const LEFT: LeftPageChannel = 'orvan-browser-page:left';
+const MET_OTHER_TEXT: LeftPageChannel = 'orvan-browser-page:met-other-text';
 const STORE: VersionedStoreOptions<{ pages?: unknown; sealed?: unknown }> = {
   version: 1,
   holds: 'unsent',
@@ -547,6 +548,16 @@ export function createLeftPages(parts: {
         const tab = store.forView(view);
         if (tab) told(tab, placeOf(frame), leftFrom(left));
       });
+      ipc.on(MET_OTHER_TEXT, isShown, ({ view }, lost) => {
+        const tab = store.forView(view);
+        if (!tab) return;
+        const { host } = new URL(tab.currentUrl);
+        parts.tellPerson(
+          lost
+            ? `Another text stands on ${host} by now where you had written: “${textOf(lost)}”`
+            : `A text on ${host} has changed since you wrote there. Yours was added to it: look it over before you save.`,
+        );
+      });
     },
     losesPage,
     reloads,
@@ -690,6 +701,7 @@ function leftFrom(value: unknown): LeftDocument {
         long,
         sent,
         quiet,
+        saved,
         scripted,
         replaced,
         awaited,
@@ -708,6 +720,7 @@ function leftFrom(value: unknown): LeftDocument {
         long: long === true,
         sent: sent === true,
         quiet: quiet === true,
+        saved: saved === true,
         scripted: scripted === true,
         replaced: replaced === true,
         awaited: awaited === true,

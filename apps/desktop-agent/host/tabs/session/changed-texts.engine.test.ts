@@ -1,0 +1,65 @@
+import { expect, test } from 'vitest';
+
+import { startTestSite } from '#shell/testing/test-site.ts';
+import { crash, openTestTabs } from '../testing/open-test-tabs.ts';
+
+const HOURS = 'Open from 9 to 5 on all days.';
+
+/** A text, what the person made of it, what somebody else did meanwhile, and what stands there in the end. */
+const TEXTS = [
+  [
+    HOURS,
+    `${HOURS} Closed at Easter.`,
+    HOURS.replace('9', '10'),
+    'Open from 10 to 5 on all days. Closed at Easter.',
+  ],
+  [
+    'Monday: cleaned',
+    'Monday: cleaned\nFriday: paint',
+    'Monday: cleaned\nFriday: shut',
+    'Monday: cleaned\nFriday: shut\nFriday: paint',
+  ],
+  ['Bring a cake', 'Bring a cake and a large knife', 'Bring a cake and a', 'Bring a cake and a large knife'],
+  ['Tea for two', 'Tea for two and cake', 'Tea for two and cake with jam', 'Tea for two and cake with jam'],
+  ['Buy milk', 'Buy milk and two eggs', 'Call Anna at noon', 'Call Anna at noon'],
+] as const;
+
+test('what was added to a text is there again, beside what somebody else has made of that meanwhile', async () => {
+  let now: 0 | 2 = 0;
+  await using site = await startTestSite({
+    '/wiki': (_, response) =>
+      response.end(`<!doctype html><title>Wiki</title><form method="post">
+        ${TEXTS.map((text) => `<textarea>${text[now]}</textarea>`).join('')}<button>Save</button></form>`),
+  });
+  await using stage = await openTestTabs();
+  const window = await stage.openWindow();
+  const url = `${site.origin}/wiki`;
+  const tab = await stage.open(url);
+  const { view } = tab;
+  await view.focus();
+  for (const [place, [, text]] of TEXTS.entries()) {
+    await view.evaluate(`document.querySelectorAll('textarea')[${place}].select()`);
+    await view.insertText(text);
+  }
+  await expect.poll(stage.leftPages).toContain('milk and two eggs');
+
+  now = 2;
+  await crash(stage, tab);
+  await stage.tabs.reloadBrowserPage(tab);
+  await stage.loaded(url);
+  // Whoever goes on in a field sees at once what becomes of it.
+  for (const place of [1, 3, 4]) {
+    await view.evaluate(`document.querySelectorAll('textarea')[${place}].focus()`);
+    await view.press({ key: 'End' });
+  }
+  const shown = () => view.evaluate('[...document.querySelectorAll("textarea")].map(({ value }) => value)');
+  await expect.poll(shown).toEqual(TEXTS.map(([, , , both]) => both));
+  const told = () => stage.pushed(window, 'laterNotice');
+  await expect
+    .poll(told)
+    .toEqual([
+      expect.stringContaining('Yours was added'),
+      expect.stringContaining('Yours was added'),
+      expect.stringContaining('and two eggs'),
+    ]);
+});
