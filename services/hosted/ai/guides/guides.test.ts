@@ -2344,6 +2344,9 @@ test.each<[string, JsonRecord, string]>([
   ['send_message', { order: 4711, text: 'It is late' }, 'getOrders'],
   ['send_message', { order_no: '4711', text: 'It is late' }, 'getOrders'],
   ['refund_order', { order: 4711 }, 'getOrders'],
+  ['refund_order', { order: '2026-119' }, 'getOrders'],
+  ['refund_order', { order: 'ORD-2026-119' }, 'getOrders'],
+  ['refund_order', { order: '2026-12-31' }, ''],
   ['create_order', { order: 4711 }, ''],
   ['send_message', { copies: 4711 }, ''],
 ])('%s with %j picks a record of a kind that the app lists', (name, args, list) => {

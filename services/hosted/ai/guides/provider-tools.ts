@@ -448,7 +448,8 @@ const wordsOf = (name: string) => name.split(/[^a-zA-Z]+|(?=[A-Z])/).map((word) 
 
 const pluralOf = (noun: string) => `(?:${RegExp.escape(noun)}e?s|${RegExp.escape(noun.slice(0, -1))}ies)`;
 
-const SHORT_ID = /^(?:[a-z]{0,4}[-_]?|[a-z]+[-_])\d+$/i;
+/** Also "INV-2026-119", but no date. */
+const SHORT_ID = /^(?!\d{4}-\d\d-\d\d$)(?:[a-z]{0,4}[-_]?|[a-z]+[-_])\d+(?:[-/]\d+)*$/i;
 const ID = /(?:^|_)(?:[giu]|uu)?ids?$|Ids?$/;
 /** What else apps call it. It may also be an amount. */
 const NUMBER =

@@ -93,6 +93,8 @@ test.each([
   [{ order_id: 9010 }, '', 'Placed: 2026-12-30'],
   [{ task_gid: '120' }, 'Pay rent', undefined],
   [{ parcel: 7702, text: 'It is late' }, '', 'Customer: Ana'],
+  [{ invoice: '2026-119' }, '', 'Customer: Ana'],
+  [{ invoice: '2026-12' }, '', 'Customer: Kim'],
 ])('%j is told by its record, whatever that calls its id', (body, name, apart) => {
   const result = {
     staff: [
@@ -112,6 +114,14 @@ test.each([
       { no: 7701, customer: 'Kim' },
       { no: 7702, customer: 'Ana' },
     ],
+    invoices: [
+      { no: '2026-12', customer: 'Kim' },
+      { no: '2026-119', customer: 'Ana' },
+    ],
+    days: [
+      { day: '2027-01-04', who: 'Kim' },
+      { day: '2027-01-05', who: 'Ana' },
+    ],
     sums: [{ cents: 4250, currency: 'EUR' }],
     start: { time: '2027-01-05T10:00', zone: 'Europe/Oslo' },
     page: ['p', 'p', 'h2'].map((type, at) => ({ type, text: `Line ${at}` })),
@@ -122,6 +132,7 @@ test.each([
   expect(recordsBefore(body, transcript)).toHaveLength(1);
   // Who is only mentioned in a record isn't it, and what several may have in common is no id.
   const others = { uid: 'u9', id: 9010, line_id: 4250, cents: 4250, type: 'h2', time: '2027-01-05T10:00' };
+  expect(namesOfIds({ day: '2027-01-05' }, transcript)).toEqual([]);
   expect(namesOfIds(others, transcript)).toEqual([]);
 });
 
@@ -155,12 +166,14 @@ test('a line that was read again counts as it stands now', () => {
 });
 
 test('an id is known by the line that it begins, also in an argument that is called like its thing', () => {
-  const result = 'r10 — Tue 12 Jan 10am — Parish hall\nr11 — Tue 19 Jan 7pm — Room b2\n4471 — Paul';
+  const result =
+    'r10 — Tue 12 Jan 10am — Parish hall\nr11 — Tue 19 Jan 7pm — Room b2\n4471 — Paul\n2026/7 — Ana';
   const transcript = [{ tool: 'list', arguments: {}, result }];
   expect(recordsBefore({ rehearsal: 'r10', start: '10am', place: 'b2' }, transcript)).toEqual([
     'r10 — Tue 12 Jan 10am — Parish hall',
   ]);
   expect(recordsBefore({ order: 4471 }, transcript)).toEqual(['4471 — Paul']);
+  expect(recordsBefore({ invoice: '2026/7' }, transcript)).toEqual(['2026/7 — Ana']);
 });
 
 test.each<[string, object, boolean]>([

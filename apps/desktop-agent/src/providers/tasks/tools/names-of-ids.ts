@@ -18,8 +18,8 @@ const MOST_COMPARED = 50;
 const ID = /(?:^| )(?:[gu]?u?id|key|number|no|nr|ref|reference)s?$/i;
 /** "k2" in `car`: other words and numbers, and times, may be an id only by chance. */
 const LOOKS_LIKE_ID = /^(?!\d{4}-\d\d-)(?=.*\d)(?=.*[a-z])[\w.:-]{2,60}$/i;
-/** Such as an order's. A shorter one is often an amount. */
-const LONG_NUMBER = /^\d{4,}$/;
+/** Such as an order's, also "2026-119", but no date. A shorter one is often an amount. */
+const LONG_NUMBER = /^(?!\d{4}\D\d\d?\D\d\d?$|\d\d?\D\d\d?\D\d{4}$)(?=.*\d{4})\d+(?:[-/]\d+)*$/;
 const ID_WORD = '(?:id|key|uuid|number|no|nr|ref|reference)';
 const OWN_IDS = ['id', 'key', 'uuid', 'number', 'ref', 'reference'];
 const NAMES = ['name', 'title', 'subject', 'summary', 'displayName', 'display_name', 'label'];
@@ -281,7 +281,7 @@ function linesIn(transcript: Transcript): string[] {
  */
 function lineOf([id, member]: Id, lines: readonly string[]): string {
   const isCalledId = isIdMember(member);
-  if (id === null || id === '' || (!isCalledId && /^\d+\D/.test(String(id)))) return '';
+  if (id === null || id === '' || (!isCalledId && /^\d.*[a-z]/i.test(String(id)))) return '';
   const word = String.raw`(?<![\w.-])${RegExp.escape(String(id))}(?![\w-]|[.,]\d)`;
   const first = String.raw`^[|*\s[(#-]*${word}(?=[\])*]|\s*[|:,;\t–—]|\s+-\s|\s{2})`;
   const called = String.raw`(?:#|\b${ID_WORD}\b\W{0,4})${word}`;
