@@ -154,6 +154,8 @@ export interface ApprovalChallenge extends PermissionRequest {
   /** Stands above whatever a model says of the step. Results saved by earlier versions have neither. */
   subject?: ProposalSubject;
   hasEarlierSteps?: boolean;
+  /** Nobody knows whether the same was done before, in this conversation. */
+  mayHaveRun?: boolean;
 }
 
 /** A button under an answer that sends `command` as the next request. */

@@ -162,6 +162,9 @@ export const DISCARDED = 'Discarded';
 export const NOT_COMPLETED = 'Approved, but not completed';
 export const NOT_CONFIRMED = 'Result unconfirmed';
 
+/** Said of a step that is asked for once more, when nobody knows what came of it before. */
+export const MAY_HAVE_RUN = 'An earlier attempt may have gone through. Check before you approve.';
+
 /** The note of a step that the person has done themselves. */
 export const DONE_BY_PERSON = 'You have pressed this on the page yourself, so it is not done again.';
 

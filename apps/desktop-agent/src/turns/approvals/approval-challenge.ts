@@ -1,5 +1,6 @@
 import { isOneOf, textOf } from '#shared/checks.ts';
 import type { ApprovalChallenge, PendingTask, TaskExecution } from '#shared/turns/execution.ts';
+import { MAY_HAVE_RUN } from '#shared/turns/proposal.ts';
 import { withoutHandoffCredential } from '#shared/web/handoff-fragment.ts';
 import { contentInShort } from '../conversation/shown-proposals.ts';
 import { hasApprovedOutput } from '../core/steps/run-task-plan.ts';
@@ -66,11 +67,14 @@ export async function attachApprovalChallenge(
     execution.hasEarlierSteps === true ||
     // A plan that a new message goes on with comes from no approval.
     [execution.taskPlanContinuation, ...continuedTasks].some(hasApprovedOutput);
-  // Asked for once more, this may be the very step of which nobody knows whether it was done.
-  const earlier = await proposals.standings(threadId);
-  const mayHaveChanged = hasEarlierSteps || earlier.some(({ state }) => state === 'unknown');
-  const toldOf = (text = '') => (mayHaveChanged ? text.replace(NOTHING_YET, NOT_THIS_ONE) : text);
   const subject = proposalSubject(execution, permission);
+  const unknown = (await proposals.standings(threadId)).filter(({ state }) => state === 'unknown');
+  const mayHaveChanged = hasEarlierSteps || unknown.length > 0;
+  const mayHaveRun = unknown.some(
+    (earlier) => earlier.subject.what === subject.what && earlier.subject.where === subject.where,
+  );
+  const ending = mayHaveRun ? MAY_HAVE_RUN : NOT_THIS_ONE;
+  const toldOf = (text = '') => (mayHaveChanged ? text.replace(NOTHING_YET, ending) : text);
   const about = redactTaskText(contentInShort(execution.approvalPreview), threadId);
   const step: ProposedStep = {
     threadId,
@@ -89,6 +93,7 @@ export async function attachApprovalChallenge(
     ...(attachments.length > 0 && { attachments }),
     ...(conversation.length > 0 && { conversation }),
     hasEarlierSteps,
+    ...(mayHaveRun && { mayHaveRun }),
     ...(credentials && { credentials }),
     ...(personalAgent && { personalAgent }),
   };
@@ -102,6 +107,7 @@ export async function attachApprovalChallenge(
     expiresAt: standing.expiresAt,
     subject,
     hasEarlierSteps: mayHaveChanged,
+    ...(mayHaveRun && { mayHaveRun }),
   };
   const shown = Object.entries(execution).filter(
     ([name]) => !isOneOf(name, [...HIDDEN_PLANS, 'subject', 'hasEarlierSteps']),

@@ -49,6 +49,7 @@ function refusedNote({ step, hasEarlierSteps, page }: Told): string {
     // Within an app or a folder nobody knows what would have come next. Of a longer task the rest is named.
     return step?.plans.taskPlanContinuation ? note : `${note} Nothing more was done.`;
   }
+  if (step?.mayHaveRun) return 'Discarded. Nothing more was done.';
   switch (step?.permission.action) {
     case 'sandboxed_browser_steps':
       if (page === 'loaded_anew')

@@ -77,6 +77,8 @@ export interface ProposedStep {
   /** What had been said before the message that asked for it. What comes after the step may need it. */
   readonly conversation?: readonly SaidMessage[];
   readonly hasEarlierSteps: boolean;
+  /** As in `ApprovalChallenge`. */
+  readonly mayHaveRun?: boolean;
   readonly draft?: ProposalDraft;
   /** The user's own agent that proposed it, and goes on with the task. */
   readonly personalAgent?: PersonalAgent;

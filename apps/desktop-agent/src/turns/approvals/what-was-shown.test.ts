@@ -5,7 +5,7 @@ import { expect, test, vi } from 'vitest';
 
 import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import type { ActionName } from '#shared/turns/action-names.ts';
-import type { TaskExecution } from '#shared/turns/execution.ts';
+import type { ApprovalChallenge, TaskExecution } from '#shared/turns/execution.ts';
 import {
   answeredPlan,
   type ConversationPlan,
@@ -325,7 +325,7 @@ test('an approval waits until the next message is understood, and is asked for a
 
 test('a call under way when the runtime died is not made again, and nobody is told that nothing happened', async () => {
   const runtime = await openTestGoogle();
-  const { get, restart, providers, internet, service } = runtime;
+  const { get, post, restart, providers, internet, service } = runtime;
   const server = serveMcp(internet);
   await providers.sites.connectDirect(server.endpoint);
   service.reply('selectProviderToolStepWithAI', {
@@ -358,9 +358,14 @@ test('a call under way when the runtime died is not made again, and nobody is to
   expect(server.methods.filter((method) => method === 'tools/call')).toHaveLength(1);
   response.destroy();
   await lost;
-  expect(await ask()).toMatchObject({
-    message: expect.stringMatching(/This action has not run yet\.$/),
-    permission: { hasEarlierSteps: true },
+  const again = await ask();
+  expect(again).toMatchObject({
+    message: expect.stringMatching(/An earlier attempt may have gone through\. Check before you approve\.$/),
+    permission: { mayHaveRun: true },
+  });
+  const { approvalToken } = again.permission as ApprovalChallenge;
+  expect((await post('/api/permissions/refuse', { approvalToken })).body).toMatchObject({
+    proposal: { note: 'Discarded. Nothing more was done.' },
   });
 });
 

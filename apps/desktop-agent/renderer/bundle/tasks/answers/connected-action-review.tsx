@@ -1,6 +1,6 @@
 import { useRef, useState } from 'preact/hooks';
 import { isRecord, membersOf, textOf } from '#shared/checks.ts';
-import { NOT_UNDERSTOOD } from '#shared/turns/proposal.ts';
+import { MAY_HAVE_RUN, NOT_UNDERSTOOD } from '#shared/turns/proposal.ts';
 import type { MessageAction } from '../../../contracts/tasks/conversation/conversation.ts';
 import {
   approvalPreviewUnavailable,
@@ -20,6 +20,11 @@ const NOT_DELIVERED = 'Your answer didn’t arrive. Try again.';
 export interface ConnectedActionReviewProps extends ApprovalHandlers {
   /** What approves the proposal, which it holds. */
   readonly approvalAction: MessageAction;
+}
+
+function noteOn(permission: MessageAction['permission']): string | undefined {
+  if (permission?.mayHaveRun) return MAY_HAVE_RUN;
+  return permission?.hasEarlierSteps ? 'This action has not run yet.' : undefined;
 }
 
 /** Asks whether a step may be done, and shows it whole before anything is sent, published or changed. */
@@ -92,9 +97,7 @@ export function ConnectedActionReview({ approvalAction, ...given }: ConnectedAct
     <footer className="action-review-footer">
       {refusal === 'lost' && <small role="alert">{NOT_DELIVERED}</small>}
       {news && refusal !== 'lost' && <small role="status">{news}</small>}
-      {!news && !isApproving && refusal !== 'lost' && (
-        <small>{permission?.hasEarlierSteps ? 'This action has not run yet.' : note}</small>
-      )}
+      {!news && !isApproving && refusal !== 'lost' && <small>{noteOn(permission) ?? note}</small>}
       {discardButton}
       <ApprovalModalAction action={button(label)} {...handlers} />
     </footer>

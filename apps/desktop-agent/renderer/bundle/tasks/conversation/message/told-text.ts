@@ -1,3 +1,4 @@
+import { MAY_HAVE_RUN } from '#shared/turns/proposal.ts';
 import { ownFilesInWords } from '../../../../page/utilities/own-files.ts';
 import { useProposal } from '../../answers/approvals/proposals.ts';
 
@@ -10,6 +11,7 @@ const UNTIL_DECIDED = [
   'It has not been submitted',
   'The document has not been changed',
   'This action has not run yet',
+  MAY_HAVE_RUN.slice(0, -1),
   'This next action still needs your approval',
   'Approve this exact batch to continue',
   'Press the button below to go ahead',
