@@ -2305,6 +2305,8 @@ test.each<[string, JsonRecord, string, string]>([
   ['add eggs and flour', { text: 'eggs' }, 'I added eggs. I could not add flour.', ''],
   ['delete notes 1008 and 100816', { number: 1008 }, 'Notes 1008 and 100816 are gone.', '100816'],
   ['add eggs in Jottings', { text: 'eggs' }, 'I added eggs in Jottings.', ''],
+  ['put eggs on the fridge', { text: 'eggs' }, '“eggs” is on the fridge.', ''],
+  ['add eggs, then show me the logo', { text: 'eggs' }, 'I added eggs. Here is the logo.', ''],
   ['add eggs for 5 euros', { text: 'eggs, 5 €' }, 'I added eggs for 5 euros.', ''],
   [
     'add eggs and flour for Lee',
@@ -2325,8 +2327,14 @@ test.each<[string, JsonRecord, string, string]>([
   const transcript = [
     { tool: 'v2_list_notes', result: { notes }, approval: { status: 'approved' } },
     { tool, arguments: args, result: 'ok', approval: { status: 'approved' } },
+    // That a note is still there doesn't show that it was deleted.
+    { tool: 'get_image', arguments: {}, result: { notes } },
   ];
-  const facts = { request, transcript, tools: [], provider: 'Jottings' };
+  const tools = [
+    { name: 'add_note', description: 'Sticks a note on the fridge' },
+    { name: 'get_image', description: 'The logo' },
+  ];
+  const facts = { request, transcript, tools, provider: 'Jottings' };
   const guide = guideFor({ operation: 'selectProviderToolStepWithAI', facts, signal });
   const answer = { status: 'completed', message };
   if (word) expect(() => guide?.finish(answer, facts)).toThrow(`has "${word}"`);

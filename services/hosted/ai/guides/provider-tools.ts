@@ -243,20 +243,21 @@ function nameWithoutResult(facts: AnyFacts): string {
 const callsIn = ({ transcript }: AnyFacts) =>
   listOf(transcript as Unread<readonly ProviderTranscriptEntry[]>).map(membersOf);
 
+const toolNameOf = ({ tool }: ReturnType<typeof callsIn>[number]) => textOf(tool).replace(/^.*: /, '');
+
 /** An app's mere reading, too, may have needed approval. */
-const hasChanged = ({ approval, tool }: ReturnType<typeof callsIn>[number]) =>
-  approval !== undefined && !FINDS.test(textOf(tool).replace(/^.*: /, ''));
+const hasChanged = (call: ReturnType<typeof callsIn>[number]) =>
+  call.approval !== undefined && !FINDS.test(toolNameOf(call));
 
 /** What was changed, for whoever is told of more. It holds whether or not that is so. */
 function changesIn(facts: AnyFacts): string {
   const changes = callsIn(facts)
     .filter(hasChanged)
-    .map(({ tool, arguments: args }) => {
-      const name = textOf(tool)
-        .replace(/^.*: /, '')
+    .map((call) => {
+      const name = toolNameOf(call)
         .replace(/(?<=\p{Ll})(?=\p{Lu})|[_.-]+/gu, ' ')
         .toLowerCase();
-      const details = Object.entries(membersOf(args)).flatMap(([member, value]) => {
+      const details = Object.entries(membersOf(call.arguments)).flatMap(([member, value]) => {
         const words = wordsIn(value);
         return words ? `${member}: ${cutWords(words, 80)}` : [];
       });
@@ -288,16 +289,23 @@ function aboutChange(call: ReturnType<typeof callsIn>[number], facts: AnyFacts) 
  * and say that they added both, or delete another one than they tell.
  */
 function toldButNotDone(answer: string, facts: AnyFacts): string[] {
-  const { request, goal, context, provider } = facts;
+  const { request, goal, context, provider, tools } = facts;
   const { outcome, effect } = membersOf(goal as Unread<PlannedGoal>);
-  const changes = callsIn(facts).filter(hasChanged);
+  const calls = callsIn(facts);
+  const changes = calls.filter(hasChanged);
   if (changes.length === 0 || effect === 'read') return [];
   const told = answer.split(/(?<=[.!?])\s+|\n+/).filter((sentence) => !TELLS_NOT.test(sentence));
   const asked = tellingWords(
     [request, outcome, membersOf(context).userRequest].map(textOf).join('\n'),
   ).difference(tellingWords(textOf(provider)));
   const said = COUNTS.test(told.join('\n')) ? asked : tellingWords(told.join('\n')).intersection(asked);
-  const done = JSON.stringify(changes.map((call) => aboutChange(call, facts))).toLowerCase();
+  // "On the fridge" may be what the tool says of itself. What else was read proves nothing: it may be what should be gone.
+  const called = calls.map(toolNameOf);
+  const used = listOf(tools)
+    .map(membersOf)
+    .filter(({ name }) => called.includes(textOf(name)))
+    .map(({ name, description }) => [name, description]);
+  const done = JSON.stringify([used, changes.map((call) => aboutChange(call, facts))]).toLowerCase();
   // "notes" is in add_note.
   const stemOf = (word: string) => (/\d/.test(word) ? word : word.slice(0, Math.max(4, word.length - 2)));
   return [...said].filter((word) => !done.includes(stemOf(word)));
