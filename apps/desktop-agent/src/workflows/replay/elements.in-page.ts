@@ -207,12 +207,15 @@ export function readFormState(isSecretField: (field: Element) => boolean): Recor
   function namesOf(field: HTMLInputElement): string[] {
     const before = field.previousElementSibling;
     const named = (field.getAttribute('aria-labelledby') ?? '').split(/\s+/).filter(Boolean);
+    const row = /^(checkbox|radio)$/.test(field.type) && field.closest('li, tr, [role="row"]');
     return [
       field.getAttribute('aria-label'),
       named.map((id) => document.getElementById(id)?.textContent ?? '').join(' '),
       [...(field.labels ?? [])].map(ownText).join(' '),
       before?.tagName === 'LABEL' ? ownText(before) : '',
-      ...['placeholder', 'data-testid', 'name', 'id'].map((name) => field.getAttribute(name)),
+      field.getAttribute('placeholder'),
+      row ? ownText(row) : '',
+      ...['data-testid', 'name', 'id'].map((name) => field.getAttribute(name)),
     ].map(tidy);
   }
 

@@ -969,6 +969,13 @@ test('the outcome is judged once the site has answered, with the files that came
   ]);
 });
 
+test('a box without a label of its own is judged by the row that it ticks', async () => {
+  const markup = `<ul><li><input type="checkbox" id="a" ${SAYS_DONE}> Milk</li></ul>${OUT}`;
+  const { replay, ai } = await openReplay(markup, [{ action: 'check', selector: '#a', checked: true }]);
+  await replay();
+  expect(JSON.stringify(ai.verifyTaskEvidenceWithAI.mock.calls)).toMatch(/"label\W+Milk\W/);
+});
+
 test('a changed page is mended once, and the mended way is kept', async () => {
   const { replay, ai, page, stored } = await openReplay(
     `<button id="new" ${SAYS_DONE}>Show all</button>${OUT}`,
