@@ -22,6 +22,7 @@ import { waitsForSignIn } from '../results/waiting-task.ts';
 import { commitThread } from '../thread/commit-thread.ts';
 import { moveOn } from './move-on.ts';
 import { runOwnedExecution } from './owned-execution.ts';
+import { notBegunNote } from './proposal-notes.ts';
 import type { ProposedStep } from './proposed-step.ts';
 import { executeApprovalContinuation, type OnApprovedStepDone } from './run-approved-step.ts';
 import { withOwners } from './stamp-owners.ts';
@@ -146,7 +147,8 @@ async function runApproval(
   let isConfirmed = false;
   let hasMetError = false;
   let task = plans.taskPlanContinuation;
-  const rest = () => restNote(task, isConfirmed);
+  const rest = () =>
+    isConfirmed ? restNote(task, true) : notBegunNote({ ...plans, taskPlanContinuation: task });
   // What was read is for something that is still to come.
   const isOnlyRead = () => plans.providerPlan?.seemsToRead && task === plans.taskPlanContinuation;
   // Who stops after that need not be told to check.

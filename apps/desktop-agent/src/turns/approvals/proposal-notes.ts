@@ -40,6 +40,10 @@ const NOTES: Readonly<Record<Exclude<ProposalState, 'waits'>, (proposal: Told) =
   unknown: ({ where, rest }) => [unknownOutcomeNote(where), rest].filter(Boolean).join('\n\n'),
 };
 
+/** What did not follow on a step of which nobody knows what became. Within an app it has no names yet. */
+export const notBegunNote = ({ taskPlanContinuation, providerPlan }: Partial<ProposedStep['plans']> = {}) =>
+  restNote(taskPlanContinuation) || (providerPlan ? 'Nothing was begun after it.' : '');
+
 const PAGE_HAS_NOTED =
   'The page may still send this with what you save there next. Reload the page to prevent that.';
 

@@ -18,13 +18,12 @@ import {
   type ProposalStanding,
   type ProposalState,
 } from '#shared/turns/proposal.ts';
-import { restNote } from '../core/steps/run-task-plan.ts';
 import { buildPermissionKey } from '../permissions/permission-key.ts';
 import { validateThreadId } from '../thread/thread-id.ts';
 import type { SignInTask } from '../thread/thread-state.ts';
 import { taskWithDraft } from './edited-invitation.ts';
 import { type Proposal, proposalFile, storedThread, type ThreadProposals } from './proposal-file.ts';
-import { proposalNote } from './proposal-notes.ts';
+import { notBegunNote, proposalNote } from './proposal-notes.ts';
 import type { ProposedStep } from './proposed-step.ts';
 import { createReplies, type Reply } from './replies.ts';
 import { undoRefusedApproval } from './void-approvals.ts';
@@ -420,7 +419,7 @@ export function createProposals(options: ProposalsOptions): Proposals {
     delete proposal.confirmed;
     delete proposal.isRefused;
     delete proposal.rest;
-    if (state === 'runs') proposal.rest = restNote(step?.plans.taskPlanContinuation);
+    if (state === 'runs') proposal.rest = notBegunNote(step?.plans);
     return true;
   }
 

@@ -353,7 +353,9 @@ test('a call under way when the runtime died is not made again, and nobody is to
     pendingTask: null,
     execution: { reason: 'execution_outcome_unknown', outcomeUnknown: true },
   });
-  expect(membersOf(listOf(messages).at(-1)).text).toContain('The action may have completed');
+  expect(membersOf(listOf(messages).at(-1)).text).toMatch(
+    /^The action may have completed.+Nothing was begun after it\.$/s,
+  );
   expect(await runtime.approve(asked)).toMatchObject({ proposal: { state: 'unknown' } });
   expect(server.methods.filter((method) => method === 'tools/call')).toHaveLength(1);
   response.destroy();
