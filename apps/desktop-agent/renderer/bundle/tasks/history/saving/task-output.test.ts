@@ -86,8 +86,17 @@ it('writes into the conversation on screen, and of a private task keeps nothing'
   const { outputs, saved, visible, texts } = openOutputs({ privateSession: true });
   expect(outputs.capture().append('assistant', 'Hello')).toBe(true);
   expect(visible).toEqual(['Hello']);
-  expect(texts('a')).toEqual(['Hello']);
+  expect(texts('a')).toEqual(['Go', 'Hello']);
   expect(saved).toEqual([]);
+});
+
+it('what comes of a step leaves the answer in its task that is not on screen yet', () => {
+  const messages = ['Go', 'Which one?'].map((text) => ({ role: 'assistant', text }) as const);
+  const { outputs, visible, texts } = openOutputs({ messages });
+  visible.push('Go');
+  outputs.commitResult(outputs.capture(), { status: 'completed', assistantMessage: 'Sent' });
+  outputs.capture().append('assistant', 'Saved');
+  expect(texts('a')).toEqual(['Go', 'Which one?', 'Sent', 'Saved']);
 });
 
 it('writes no more once the questions of its task have been ended, unless it is renewed', () => {

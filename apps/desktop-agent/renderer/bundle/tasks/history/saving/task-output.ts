@@ -42,6 +42,17 @@ function createTaskOutputs({
     saves.set(taskId, latest);
   }
 
+  /** An answer that came while the user was elsewhere stands in the task's tab before it is on screen. */
+  function conversationAfter(
+    held: TaskTabSnapshot | null | undefined,
+    show: () => TaskTabSnapshot['messages'],
+  ): TaskTabSnapshot['messages'] {
+    const earlier = conversation.snapshot()?.length ?? 0;
+    const shown = show() ?? [];
+    const known = held?.messages ?? [];
+    return known.length > earlier ? [...known, ...shown.slice(earlier)] : shown;
+  }
+
   function capture(given: string | null = task.getCurrentId()): TaskOutput {
     const taskId = given ?? '';
     let owner = task.captureInteraction(taskId);
@@ -84,10 +95,12 @@ function createTaskOutputs({
       append(role, text, actions = [], options = {}) {
         if (!isAlive()) return false;
         const held = tab()?.snapshot;
-        if (isVisible()) conversation.appendVisible(role, text, actions, options);
-        else if (!held) return false;
+        if (!isVisible() && !held) return false;
         const messages = isVisible()
-          ? conversation.snapshot()
+          ? conversationAfter(held, () => {
+              conversation.appendVisible(role, text, actions, options);
+              return conversation.snapshot();
+            })
           : [...(held?.messages ?? []), savedMessage(role, text, actions, options)];
         store((snapshot) => ({ ...snapshot, updatedAt: new Date().toISOString(), messages }));
         return true;
@@ -107,8 +120,12 @@ function createTaskOutputs({
     const result = execution ? { ...outcome, execution: withEarlierAgent(execution, asked) } : outcome;
     if (!resultPresentation) throw new Error('Task result presentation is unavailable.');
     const { render, conversationWithResult, message, redact, presentation } = resultPresentation;
-    output.commitVisible(() => render(result));
-    const shown = output.isVisible() ? conversationWithResult(result) : null;
+    const show = () => {
+      render(result);
+      return conversationWithResult(result);
+    };
+    const held = task.getTabs().get(output.taskId)?.snapshot;
+    const shown = output.isVisible() ? conversationAfter(held, show) : null;
     return output.store((snapshot) => {
       const settled = {
         ...snapshot,
