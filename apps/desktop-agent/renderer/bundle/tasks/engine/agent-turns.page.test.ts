@@ -93,24 +93,33 @@ it('keeps the answer to a task that the user has left, and lets it join the view
   expect(page.history.restoreTaskHistory).not.toHaveBeenCalled();
 });
 
-it('asks for what an automation needs when the user has come back before the answer', async () => {
-  let answer = (_result: object) => {};
-  const continueWorkflowRun = vi.fn();
-  const { engine, session, page, saved, tabs } = openTestEngine(
-    () => new Promise((reply) => (answer = reply)),
-    { continueWorkflowRun },
-  );
-  const turn = engine.runAgentTurn('One');
-  await vi.waitFor(() => expect(saved).toHaveLength(1));
-  await new Promise(requestAnimationFrame);
-  session.patch({ sessionEpoch: session.snapshot().sessionEpoch + 1 });
-  const currentBrowserUrl = tabs.documentUrl(session.snapshot().currentTaskId ?? '');
-  page.browserSessionState.patch({ currentBrowserUrl });
-  answer(done('Late'));
-  await turn;
-  expect(page.history.restoreTaskHistory).toHaveBeenCalledOnce();
-  expect(continueWorkflowRun).toHaveBeenCalledOnce();
-});
+it.each([
+  ['saved', false, 2],
+  ['private', true, 0],
+])(
+  'shows a %s task its answer, and asks for what its automation needs, when the user has come back before',
+  async (_, isPrivate, saves) => {
+    const { promise, resolve: answer } = Promise.withResolvers<object>();
+    const ask = vi.fn(() => promise);
+    const continueWorkflowRun = vi.fn();
+    const taskPrivacy = { isCurrent: () => isPrivate, setCurrent: () => isPrivate };
+    const { engine, session, page, saved, tabs } = openTestEngine(ask, {
+      continueWorkflowRun,
+      taskPrivacy,
+    } as never);
+    const turn = engine.runAgentTurn('One', { privateSession: isPrivate });
+    await vi.waitFor(() => expect(ask).toHaveBeenCalled());
+    await new Promise(requestAnimationFrame);
+    session.patch({ sessionEpoch: session.snapshot().sessionEpoch + 1 });
+    const currentBrowserUrl = tabs.documentUrl(session.snapshot().currentTaskId ?? '');
+    page.browserSessionState.patch({ currentBrowserUrl });
+    answer(done('Late'));
+    await turn;
+    expect(page.history.restoreTaskHistory).toHaveBeenCalledOnce();
+    expect(continueWorkflowRun).toHaveBeenCalledOnce();
+    expect(saved).toHaveLength(saves);
+  },
+);
 
 it('asks for that also in a task that began in a tab behind the one on screen', async () => {
   const continueWorkflowRun = vi.fn();

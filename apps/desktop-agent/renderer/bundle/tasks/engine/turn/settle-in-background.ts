@@ -15,15 +15,14 @@ export function createBackgroundSettlement(page: TaskExecutionCollaborators) {
     if (!isLatest(turn)) return result;
     const settled = settledSnapshot(turn, result);
     taskTabs.setSnapshot(taskId, settled);
-    if (privateSession) return result;
-
     const safe = { ...settled, result: history.historySafeResult(result) };
-    await history.saveTaskHistory(safe).catch(() => null);
+    if (!privateSession) await history.saveTaskHistory(safe).catch(() => null);
     if (isLatest(turn) && isProjectedAgain(turn)) {
       const isShown = await history.restoreTaskHistory(taskId, { taskTab: true, preserveBrowser: true });
       // The turn has not let go of its task yet, so that the restore left this to it.
       if (isShown && !options.execute) page.continueWorkflowRun?.(result, taskId);
     }
+    if (privateSession) return result;
     if (options.execute) await page.todos.taskEnded(taskId, result).catch(() => null);
     await history.refreshTaskSwitcher();
     return result;
