@@ -68,6 +68,7 @@ export function BrowserDownloadsButton() {
         aria-label="Recent download history"
         className="browser-downloads-popover"
         opensItself={openedBy === 'itself' && 'unasked'}
+        besidePage
         onDismiss={(reason) => {
           if (reason === 'replaced') giveWay();
           else if (reason !== 'left' || openedBy === 'person') close();

@@ -18,6 +18,8 @@ export interface PageHiding {
   show(options: UncoverOptions): unknown;
   /** Whether the person is writing or reading in the web page, whatever they have clicked here since. */
   hasKeyboard(): boolean;
+  /** To the page, which is not hidden. */
+  giveKeyboard(): unknown;
   /** Replaces the openings in the page. */
   open(openings: readonly PageOpening[]): unknown;
 }
@@ -32,9 +34,11 @@ export interface PageHiding {
 export interface PageCoverFeature {
   claim(): CoverClaim;
   isClaimed(): boolean;
+  /** For what opens without a claim: remembers whether the page has the keyboard, for `leaveToPage`. */
+  noteKeyboard(): void;
   /**
    * For Escape: true where the person had clicked something open while writing in the web page. They go on there, so the
-   * page gets the keyboard with the end of the last claim, and no control here may keep it.
+   * page gets the keyboard, with the end of the last claim if there is one, and no control here may keep it.
    */
   leaveToPage(): boolean;
   /** Makes an opening in the page where the element lies. It follows its size; call it again when the place changes. */
@@ -46,6 +50,8 @@ export interface PageCoverFeature {
   dismissPopovers(): void;
   /** The person writes in the web page: what is open around it may close. */
   leavePopovers(): void;
+  /** The person has pressed into the web page: what had the keyboard beside it closes. */
+  pageTookKeyboard(): void;
   /** The browser says how its page is hidden and shown. */
   configure(hiding: PageHiding): void;
 }

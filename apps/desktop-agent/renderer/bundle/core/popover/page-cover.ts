@@ -9,6 +9,8 @@ export type DismissReason = 'escape' | 'outside' | 'focus' | 'replaced' | 'left'
 
 export interface OpenPopover {
   readonly element: HTMLElement;
+  /** It has the keyboard, and the page goes on around it. */
+  readonly isBesidePage: boolean;
   dismiss(reason: DismissReason): void;
 }
 
@@ -21,7 +23,7 @@ const notify = () => {
   for (const listener of listeners) listener();
 };
 let hiding: PageHiding | undefined;
-/** The page had the keyboard when the first of the claims was made. */
+/** The page had the keyboard when the first of what is open was opened. */
 let isKeyboardOfPage = false;
 
 export const pageCover: PageCoverFeature = Object.freeze({
@@ -34,16 +36,20 @@ export const pageCover: PageCoverFeature = Object.freeze({
         notify();
       },
     };
-    if (claims.size === 0) isKeyboardOfPage = hiding?.hasKeyboard() === true;
+    pageCover.noteKeyboard();
     claims.add(claim);
     notify();
     Promise.resolve(hiding?.hide()).then(() => hidden.resolve(), hidden.reject);
     return claim;
   },
   isClaimed: () => claims.size > 0,
+  noteKeyboard() {
+    if (claims.size === 0) isKeyboardOfPage = hiding?.hasKeyboard() === true;
+  },
   leaveToPage() {
-    if (claims.size === 0 || !isKeyboardOfPage) return false;
+    if (!isKeyboardOfPage) return false;
     if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
+    if (claims.size === 0) hiding?.giveKeyboard();
     return true;
   },
   openAt(element: HTMLElement) {
@@ -69,6 +75,9 @@ export const pageCover: PageCoverFeature = Object.freeze({
   },
   leavePopovers() {
     for (const popover of [...openPopovers].reverse()) popover.dismiss('left');
+  },
+  pageTookKeyboard() {
+    for (const popover of [...openPopovers]) if (popover.isBesidePage) popover.dismiss('left');
   },
   configure(given: PageHiding) {
     hiding = given;

@@ -5,6 +5,8 @@ import { expect, test, vi } from 'vitest';
 import { pageCover } from './page-cover.ts';
 import { Popover } from './popover.tsx';
 
+const noPage = { hide: async () => {}, show() {}, open() {}, hasKeyboard: () => false, giveKeyboard() {} };
+
 test('a popover outlives the return of the keyboard to the window, but not a focus elsewhere', async () => {
   const place = document.createElement('main');
   document.body.replaceChildren(place);
@@ -34,7 +36,7 @@ test.each([
 ])('Escape leaves the keyboard to %s when that had it before', async (_, hasKeyboard, focused) => {
   const place = document.createElement('main');
   document.body.replaceChildren(place);
-  pageCover.configure({ hide: async () => {}, show() {}, open() {}, hasKeyboard: () => hasKeyboard });
+  pageCover.configure({ ...noPage, hasKeyboard: () => hasKeyboard });
   const page = (open: boolean) => (
     <>
       <button type="button" id="opener" />
@@ -55,7 +57,7 @@ test.each([
 test('Escape closes what has opened by itself, and whoever writes meanwhile goes on', async () => {
   const place = document.createElement('main');
   document.body.replaceChildren(place);
-  pageCover.configure({ hide: async () => {}, show() {}, open() {}, hasKeyboard: () => false });
+  pageCover.configure(noPage);
   const onDismiss = vi.fn();
   await act(() =>
     render(
@@ -75,5 +77,28 @@ test('Escape closes what has opened by itself, and whoever writes meanwhile goes
   field?.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true, cancelable: true }));
   expect(onDismiss).toHaveBeenCalledExactlyOnceWith('escape');
   expect(document.activeElement).toBe(field);
+  await act(() => render(null, place));
+});
+
+test('what stays open beside the web page hides nothing of it, and closes with a press there', async () => {
+  const place = document.createElement('main');
+  document.body.replaceChildren(place);
+  const [hide, giveKeyboard, onDismiss] = [vi.fn(async () => {}), vi.fn(), vi.fn()];
+  pageCover.configure({ ...noPage, hide, giveKeyboard, hasKeyboard: () => true });
+  await act(() =>
+    render(
+      <Popover open besidePage anchor={null} role="dialog" aria-label="List" {...{ onDismiss }} />,
+      place,
+    ),
+  );
+  expect(hide).not.toHaveBeenCalled();
+  // Else the page would get the keyboard back at once, and Escape with it.
+  expect(document.activeElement?.getAttribute('aria-label')).toBe('List');
+
+  pageCover.pageTookKeyboard();
+  expect(onDismiss).toHaveBeenLastCalledWith('left');
+  document.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', cancelable: true }));
+  expect(onDismiss).toHaveBeenLastCalledWith('escape');
+  expect(giveKeyboard).toHaveBeenCalledOnce();
   await act(() => render(null, place));
 });

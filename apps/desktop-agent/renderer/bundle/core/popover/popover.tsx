@@ -35,6 +35,11 @@ interface PopoverOptions
    * press that was meant for the page, and doesn't take that.
    */
   readonly opensItself?: 'by-pointer' | 'unasked' | false | undefined;
+  /**
+   * For what the person leaves open while they work. It takes the keyboard, but the web page stays, too: a press there
+   * counts there, and closes this.
+   */
+  readonly besidePage?: boolean;
   /** Asked to close by Escape, a press or the focus outside, or another popover. Without it, it stays. */
   readonly onDismiss?: ((reason: DismissReason) => void) | undefined;
   /** It can be seen now. */
@@ -48,7 +53,7 @@ const EDGE = 8;
 /**
  * Whatever floats beside a control: a menu, a list, a card. It lies above everything, stays within the window, and
  * has the web page hidden behind a still picture first. Meanwhile it is transparent, but takes the focus already. One
- * that opens by itself is seen through an opening in the page instead.
+ * that opens by itself, or stays open beside the page, is seen through an opening in the page instead.
  * With the role "menu" the arrow keys, Home and End move through its items.
  */
 export function Popover({
@@ -59,6 +64,7 @@ export function Popover({
   matchAnchorWidth = false,
   coversPage = true,
   opensItself = false,
+  besidePage = false,
   onDismiss,
   onShown,
   className,
@@ -67,6 +73,7 @@ export function Popover({
 }: PopoverProps) {
   const own = useRef<HTMLDivElement>(null);
   const [isUncovered, setUncovered] = useState(false);
+  const isBesidePage = besidePage && !opensItself;
   /** As it was when it opened. */
   const isSeenThroughPage = useRef(false);
   const latest = useRef({ anchor, onDismiss, onShown });
@@ -81,15 +88,22 @@ export function Popover({
   useLayoutEffect(() => {
     const element = own.current;
     if (!open || !element) return;
-    isSeenThroughPage.current = Boolean(opensItself);
+    isSeenThroughPage.current = isBesidePage || Boolean(opensItself);
     const acceptPresses = opensItself === 'unasked' ? ignoreEarlyPresses(element) : undefined;
     const listening = new AbortController();
     element.showPopover?.();
     if (onDismiss) {
       const dismiss = (reason: DismissReason) => latest.current.onDismiss?.(reason);
-      listenForDismissal({ element, dismiss }, findAnchor, listening.signal, Boolean(opensItself));
+      listenForDismissal(
+        { element, dismiss, isBesidePage },
+        findAnchor,
+        listening.signal,
+        Boolean(opensItself),
+      );
     }
-    const claim = coversPage && !opensItself ? pageCover.claim() : undefined;
+    const claim = coversPage && !isSeenThroughPage.current ? pageCover.claim() : undefined;
+    if (!claim) pageCover.noteKeyboard();
+    if (isBesidePage) element.focus();
     function reveal(): void {
       if (listening.signal.aborted) return;
       setUncovered(true);
@@ -136,6 +150,7 @@ export function Popover({
       {...rest}
       ref={own}
       popover="manual"
+      tabIndex={isBesidePage ? -1 : undefined}
       hidden={!open}
       className={classNames('ui-popover', !isUncovered && 'is-pending', className)}
       onKeyDown={handleKey}

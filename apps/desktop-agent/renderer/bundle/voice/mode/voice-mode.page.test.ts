@@ -9,7 +9,7 @@ test('an answer that opens the panel leaves the web page and its keyboard to who
   const render = () => ({ capture: false, summary: null });
   registerFeature('voiceModePresentation', { render });
   const [hide, open] = [vi.fn(), vi.fn()];
-  pageCover.configure({ hide, open, show: vi.fn(), hasKeyboard: () => true });
+  pageCover.configure({ hide, open, show: vi.fn(), hasKeyboard: () => true, giveKeyboard() {} });
   document.body.innerHTML = '<section id="voice-mode-panel"></section>';
   const ignore = () => {};
   const voiceMode = createVoiceMode({

@@ -10,13 +10,14 @@ function open() {
   onTestFinished(() => void vi.unstubAllGlobals());
   const [box, ask, other] = document.querySelectorAll<HTMLElement>('input, textarea');
   const typedAddresses = new Map([['shop', 'shop.exam']]);
+  const pageTookKeyboard = vi.fn();
   let followWindow = (_: object) => {};
   vi.stubGlobal('orvanBrowser', {
     onWindowState(listener: typeof followWindow) {
       followWindow = listener;
     },
   });
-  vi.stubGlobal('OrvanRenderer', { getFeature: () => ({ isClaimed: () => false }) });
+  vi.stubGlobal('OrvanRenderer', { getFeature: () => ({ isClaimed: () => false, pageTookKeyboard }) });
   const keyboard = createKeyboard({
     stores: {
       browser: {
@@ -34,14 +35,16 @@ function open() {
   const press = (field: HTMLElement | undefined, how: KeyboardEventInit) =>
     field?.dispatchEvent(new KeyboardEvent('keydown', { ...how, bubbles: true }));
   const goToPage = () => followWindow({ focused: true, shellFocused: false });
-  return { box, ask, other, keyboard, typedAddresses, press, goToPage };
+  return { box, ask, other, keyboard, typedAddresses, press, goToPage, pageTookKeyboard };
 }
 
 test('a shortcut that was pressed in the page is no typing in the field that was used before it', () => {
-  const { ask, keyboard, press, goToPage } = open();
+  const { ask, keyboard, press, goToPage, pageTookKeyboard } = open();
   press(ask, { key: 'a' });
   expect(keyboard.fieldBeside('shop')).toBe(ask);
+  expect(pageTookKeyboard).not.toHaveBeenCalled();
   goToPage();
+  expect(pageTookKeyboard).toHaveBeenCalled();
   press(ask, { key: 'l', ctrlKey: true });
   expect(keyboard.fieldBeside('shop')).toBeNull();
 });

@@ -151,6 +151,7 @@ export function createKeyboard(page: PageParts): Keyboard {
 
   function goToWebPage(): void {
     if (!showsWebPage()) return;
+    cover.pageTookKeyboard();
     belongsToWebPage = true;
     // A tab that is just coming has got it: nobody has left the field beside the last one.
     if (page.stores.browser.snapshot().browserTabActivationDepth === 0) fieldsBeside.set(shownPageId(), null);

@@ -123,6 +123,7 @@ export function createBrowserOverlay(page: PageParts): PageOverlayOperations {
     hide: suspendOnce,
     show: resume,
     hasKeyboard: () => page.keyboard.isWithWebPage(),
+    giveKeyboard: () => page.keyboard.toWebPage(),
     open: (openings) => window.orvanBrowser?.setPageOpenings?.(openings).catch(nothing),
   });
   watchModals(page);
