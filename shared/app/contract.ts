@@ -25,6 +25,8 @@ export interface AppContract extends AreaContract {
     notice: string;
     /** One that can wait until no other is on view. */
     laterNotice: string;
+    /** One that stays until it is pressed: it is told once, and matters later, too. */
+    lastingNotice: string;
   };
   routes: {
     'GET /api/status': { result: RuntimeStatus };

@@ -64,6 +64,7 @@ export const BRIDGE_EVENT_CHANNEL_NAMES = Object.freeze({
   'orvan-browser:cookie-toast-action': 'cookieToastAction',
   'orvan-browser:password-waiting': 'passwordWaiting',
   'orvan-internal:document-action': 'internalDocumentAction',
+  'orvan-window:lasting-notice': 'lastingNotice',
   'orvan-window:later-notice': 'laterNotice',
   'orvan-window:notice': 'notice',
 } as const);

@@ -171,7 +171,9 @@ export function createHost(
 
   const returnNotice = createReturnNotice((notice) => showNotice(notice, 'orvan-window:later-notice'));
   const restart = connectRuntime(host, allAreas(), { isBack: returnNotice.tell, tellPerson: showNotice });
-  processes.frontend.onNavigationReady(createDamageNotices(showNotice));
+  processes.frontend.onNavigationReady(
+    createDamageNotices((notice) => showNotice(notice, 'orvan-window:lasting-notice')),
+  );
   processes.frontend.onNavigationReady(returnNotice.tell);
   processes.runtime.onCrash(returnNotice.partEnded);
   shell.application.on('engine-lost', returnNotice.browserEnded);
@@ -190,7 +192,7 @@ export function createHost(
   /** False while no window's page can show it. */
   function showNotice(
     notice: string,
-    channel: 'orvan-window:notice' | 'orvan-window:later-notice' = 'orvan-window:notice',
+    channel: `orvan-window:${'' | 'later-' | 'lasting-'}notice` = 'orvan-window:notice',
   ): boolean {
     const window = areas.windows.workspace.current;
     if (!window || !processes.frontend.isNavigationReady(window)) return false;

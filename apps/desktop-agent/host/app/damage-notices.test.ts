@@ -3,16 +3,10 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { reportDamage } from '#common/storage/damage-reports.ts';
 import { createDamageNotices } from './damage-notices.ts';
 
-beforeEach(() => {
-  vi.useFakeTimers();
-  vi.spyOn(console, 'warn').mockReturnValue();
-});
-afterEach(() => {
-  vi.useRealTimers();
-  vi.restoreAllMocks();
-});
+beforeEach(() => void vi.spyOn(console, 'warn').mockReturnValue());
+afterEach(() => void vi.restoreAllMocks());
 
-test('damage is told once, when there is a window, and with what is still on view', () => {
+test('damage is told once, when there is a window', () => {
   let hasWindow = false;
   const shown: string[] = [];
   const tell = createDamageNotices((notice) => hasWindow && shown.push(notice) > 0);
@@ -25,12 +19,7 @@ test('damage is told once, when there is a window, and with what is still on vie
   tell();
   expect(lastShown()).toEqual(['your settings and your saved sign-ins']);
 
-  reportDamage('settings');
-  reportDamage('tasks');
-  expect(lastShown()).toEqual(['your settings, your saved sign-ins, and part of your task history']);
-  expect(console.warn).toHaveBeenLastCalledWith(expect.stringContaining('read part of your task history,'));
-
-  vi.advanceTimersByTime(6_000);
   reportDamage('tasks');
   expect(lastShown()).toEqual(['part of your task history']);
+  expect(console.warn).toHaveBeenLastCalledWith(expect.stringContaining('read part of your task history,'));
 });

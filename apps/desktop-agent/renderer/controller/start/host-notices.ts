@@ -9,8 +9,12 @@ export function showHostNotices(): Disposer {
   const stopLater = host?.onLaterNotice?.(
     (notice) => void ready.then(() => feature('toast').showLater(notice)),
   );
+  const stopLasting = host?.onLastingNotice?.(
+    (notice) => void ready.then(() => feature('toast').showLater(notice, { lasts: true })),
+  );
   return () => {
     stop?.();
+    stopLasting?.();
     stopLater?.();
   };
 }

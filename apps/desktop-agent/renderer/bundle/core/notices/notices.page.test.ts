@@ -60,6 +60,21 @@ test('a notice that can wait covers none, and comes back when one has covered it
   expect(root.childElementCount).toBe(0);
 });
 
+test('a notice that lasts comes back from under others and stays until it is pressed', () => {
+  const root = document.createElement('div');
+  const toast = createToast(root);
+  toast.showLater('Your settings are damaged', { lasts: true });
+  toast.showLater('Restarted');
+  toast.show('Copied');
+  vi.advanceTimersByTime(6_000);
+  vi.advanceTimersByTime(60_000);
+  expect(root.textContent).toBe('Your settings are damaged');
+  root.querySelector('button')?.click();
+  expect(root.textContent).toBe('Restarted');
+  vi.advanceTimersByTime(6_000);
+  expect(root.childElementCount).toBe(0);
+});
+
 test('the status line reads back what was announced', () => {
   const root = document.createElement('div');
   const { announce, control } = createAnnouncements(root);

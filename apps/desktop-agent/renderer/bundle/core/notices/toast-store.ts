@@ -1,3 +1,5 @@
+import type { LaterOptions } from '../../../contracts/core/toast.ts';
+
 export interface ToastState {
   readonly message: string;
   /** Rises with every toast shown, so that each is a new one to look at. */
@@ -21,7 +23,7 @@ export function createToastStore({ onChange, hideDelay = 6_000, timers = globalT
   let state: ToastState = Object.freeze({ message: '', id: 0 });
   let timer: unknown;
   /** Still to be read, as soon as nothing else is on view. */
-  const later = new Set<string>();
+  const later = new Map<string, LaterOptions>();
 
   function publish(message: string, id: number): void {
     state = Object.freeze({ message, id });
@@ -33,11 +35,11 @@ export function createToastStore({ onChange, hideDelay = 6_000, timers = globalT
     if (!text) return;
     timers.clearTimeout(timer as never);
     publish(text, state.id + 1);
-    timer = timers.setTimeout(dismiss, hideDelay);
+    if (!later.get(text)?.lasts) timer = timers.setTimeout(dismiss, hideDelay);
   }
 
-  function showLater(message: string): void {
-    later.add(fitting(message));
+  function showLater(message: string, options: LaterOptions = {}): void {
+    later.set(fitting(message), options);
     if (!state.message) show(message);
   }
 
@@ -45,7 +47,7 @@ export function createToastStore({ onChange, hideDelay = 6_000, timers = globalT
     timers.clearTimeout(timer as never);
     later.delete(state.message);
     if (state.message) publish('', state.id);
-    const [next] = later;
+    const [next] = later.keys();
     show(next);
   }
 
