@@ -18,13 +18,18 @@ export interface FieldReading {
   readonly options: readonly { readonly label: string; readonly value: string }[] | null;
   /** The texts of the selected options. */
   readonly selected: readonly string[] | null;
+  /** The words that are marked in it: the next letter takes their place. */
+  readonly selection?: string;
   /** When keys last wrote in it, while that is noted. */
   readonly writtenAt?: number;
+  /** What it held before they first did. */
+  readonly unwritten?: string;
 }
 
 /** Notes from now on when somebody writes in a field, or presses anything else. What a script does doesn't count. */
 export function noteWriting(): void {
   const KEY = Symbol.for('orvan.writtenAt');
+  const UNWRITTEN = Symbol.for('orvan.unwritten');
   const PRESSED = Symbol.for('orvan.pressedAt');
   const EMPTIED = Symbol.for('orvan.emptied');
   const ENTERED = Symbol.for('orvan.enteredAt');
@@ -32,12 +37,17 @@ export function noteWriting(): void {
   const scope: { [KEY]?: number; [PRESSED]?: number } = window as object;
   if (KEY in scope) return;
   scope[KEY] = 0;
+  const textOf = (field: HTMLElement & { value?: string }) => field.value ?? field.innerText;
+  const noteUnwritten = (event: Event) => {
+    const [field] = event.composedPath() as (HTMLElement & { [UNWRITTEN]?: string })[];
+    if (event.isTrusted && field instanceof HTMLElement) field[UNWRITTEN] ??= textOf(field);
+  };
+  window.addEventListener('beforeinput', noteUnwritten, true);
   const note = (event: Event) => {
     const [field] = event.composedPath();
     if (!event.isTrusted || !(field instanceof HTMLElement)) return;
     scope[KEY] = Date.now();
-    const { value = field.innerText } = field as Partial<HTMLInputElement>;
-    const noted = { [KEY]: scope[KEY], [EMPTIED]: value === '' } as object;
+    const noted = { [KEY]: scope[KEY], [EMPTIED]: textOf(field) === '' } as object;
     Object.assign(field, noted);
     if (!(field instanceof HTMLInputElement) || field.type !== 'radio' || !field.name) return;
     // Who chooses one decides about all of them.
@@ -163,6 +173,9 @@ export function readField(
   noted[FIRST] ??= target;
   const firstTarget = noted[FIRST];
   const writtenAt = noted[Symbol.for('orvan.writtenAt')];
+  const unwritten = noted[Symbol.for('orvan.unwritten')];
+  const { activeElement } = element.getRootNode() as Document | ShadowRoot;
+  const selection = activeElement === element && String(getSelection());
   const files = field.files && [...field.files].map(({ name }) => name).join(', ');
   // A list that the page draws around a real one has all its options in its text.
   const drawnFor = select ? null : element.querySelector('select');
@@ -183,6 +196,8 @@ export function readField(
     options:
       select && [...select.options].map((option) => ({ label: option.textContent, value: option.value })),
     selected: select && selectedIn(select),
+    ...(selection && { selection }),
+    ...(typeof unwritten === 'string' && { unwritten }),
     // Once a chat has taken the words from its field, nothing there is theirs.
     ...(typeof writtenAt === 'number' &&
       Boolean(value || noted[Symbol.for('orvan.emptied')]) && { writtenAt }),

@@ -15,6 +15,8 @@ export interface FieldStateEntry extends FieldReading {
   readonly changedByPerson?: boolean;
   /** They did so before their latest request, which may want it changed. */
   readonly beforeRequest?: boolean;
+  /** What they have written, where they only added to what stood there. */
+  readonly addition?: string;
 }
 
 /** What the form controls of a snapshot hold, in its order. Passwords, codes and cards are never part of it. */
@@ -28,7 +30,9 @@ export const holdsText = ({ control, type = '' }: FieldStateEntry): boolean =>
  * The fields as others are told them. What binds an approval to the page needs the secrets, too, to see them change.
  */
 export const toldFieldState = (fields: FieldState): FieldState =>
-  fields.map(({ firstTarget: _, ...field }) => (field.secret ? { ...field, value: '•••' } : field));
+  fields.map(({ firstTarget: _, selection: __, addition: ___, ...field }) =>
+    field.secret ? { ...field, value: '•••' } : field,
+  );
 
 /** What tells a field for as long as it is on the page. */
 export const lastingTarget = (fields: FieldState, target: string): string =>

@@ -1,9 +1,11 @@
 import type { Page } from 'playwright-core';
 import { expect, test, vi } from 'vitest';
 
-import type { FieldStateEntry } from '../targets/field-state.ts';
+import type { FieldState, FieldStateEntry } from '../targets/field-state.ts';
 import { droppedTexts, losesOwnWords, markOwnWords, workOn } from './own-words.ts';
 import type { Observation } from './run-state.ts';
+
+const seen = (fieldState: FieldState) => ({ fieldState, snapshot: '' });
 
 const ORDER = 'Order a loaf, I am Mara Lind';
 
@@ -45,7 +47,7 @@ test.each([
     const observation = { fieldState } as unknown as Observation;
     const dropped = droppedTexts({ observation, ownTexts: new Set(), work }, { tool, args });
     return {
-      isRefused: losesOwnWords(fieldState, { tool, args }),
+      isRefused: losesOwnWords(seen(fieldState), { tool, args }),
       isWarned: dropped.length > 0,
       isAsked: dropped.some(({ mustAsk }) => mustAsk),
     };
@@ -76,7 +78,10 @@ test('what the person writes while their request is still planned stays theirs',
   const written = (writtenAt: number) =>
     markOwnWords([{ ...field, writtenAt, checked: null, options: null, selected: null }], work);
   const change = { tool: 'browser_type', args: { target: 'name', text: 'Lind' } };
-  expect([losesOwnWords(written(900), change), losesOwnWords(written(1500), change)]).toEqual([false, true]);
+  expect([losesOwnWords(seen(written(900)), change), losesOwnWords(seen(written(1500)), change)]).toEqual([
+    false,
+    true,
+  ]);
 });
 
 test.each([
@@ -102,7 +107,7 @@ test('what the person has added stays theirs when the task writes in the field, 
   const field = { target: 'note', control: 'input', readOnly: false, disabled: false };
   const isTheirs = (value: string, writtenAt?: number) => {
     const reading = { ...field, value, writtenAt, checked: null, options: null, selected: null };
-    return losesOwnWords(markOwnWords([reading], work), {
+    return losesOwnWords(seen(markOwnWords([reading], work)), {
       tool: 'browser_type',
       args: { target: 'note', text: 'At 8' },
     });
@@ -113,4 +118,27 @@ test('what the person has added stays theirs when the task writes in the field, 
   // A chat has taken them from its field.
   expect(isTheirs('')).toBe(false);
   expect(isTheirs('At 7', 1650)).toBe(false);
+});
+
+test('a text may change around what the person has added, also in an editor that does not tell of it', () => {
+  const work = workOn({} as Page, ORDER, false, 1000);
+  const field = { target: 'note', control: 'contenteditable', readOnly: false, disabled: false };
+  const loses = (value: string, writtenAt: number, text: string) => {
+    const reading = { ...field, value, writtenAt, checked: null, options: null, selected: null };
+    return losesOwnWords(seen(markOwnWords([reading], work)), {
+      tool: 'browser_type',
+      args: { target: 'note', text },
+    });
+  };
+  expect([
+    loses('On Monday. Eva', 0, 'On Friday'),
+    loses('On Monday. Eva and', 1500, 'On Friday. Eva'),
+    loses('On Monday. Eva and Tom', 1600, 'On Friday. Eva and'),
+    loses('On Monday. Eva and Tom', 1600, 'On Friday. Eva and Tom'),
+    loses('On Friday. Eva and Tom', 1600, 'On Sunday. Eva and Tom'),
+    loses('On Friday. Eva and Tom', 1600, 'On Sunday. Eva'),
+    loses('On Friday. Eva, Lea and Tom', 1700, 'On Sunday. Eva and Tom'),
+    // Whoever changes a word wants it there, and not just anywhere.
+    loses('On Sunday. Eva, Lea and Tom', 1800, 'On Friday. Eva, Lea and Tom. Not on Sunday.'),
+  ]).toEqual([false, true, true, false, false, true, true, true]);
 });

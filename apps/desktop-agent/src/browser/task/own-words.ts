@@ -3,11 +3,12 @@ import type { Page } from 'playwright-core';
 import { saysYes } from '#shared/browser/tool-arguments.ts';
 import { isFilledIn } from '../native/filled-in.ts';
 import { inFrames } from '../safety/bounded-read.ts';
+import { focusedReference } from '../session/snapshot-text.ts';
 import { lastWriting, noteWriting } from '../targets/field-state.in-page.ts';
 import { type FieldState, type FieldStateEntry, holdsText } from '../targets/field-state.ts';
 import { keepPlace, type PlaceTaking, returnPlace } from '../targets/own-place.in-page.ts';
 import type { ActionArguments } from './execute.ts';
-import type { RunState } from './run-state.ts';
+import type { Observation, RunState } from './run-state.ts';
 
 /** What is done on a page for one task, which may take several runs. */
 export interface PageWork {
@@ -19,8 +20,14 @@ export interface PageWork {
   readonly isAddition: boolean;
   /** When the task itself wrote on the page. */
   readonly ownInputs: OwnInput[];
-  /** When the person last wrote in a field, as it was called first: the task may have added something there since. */
-  readonly theirInputs: Map<string, number>;
+  /** What the person last wrote in a field, as it was called first: the task may have added something there since. */
+  readonly theirInputs: Map<string, TheirInput>;
+}
+
+interface TheirInput extends Pick<FieldStateEntry, 'addition'> {
+  readonly at: number;
+  /** What stood there without it. */
+  readonly before?: string;
 }
 
 const works = new WeakMap<Page, PageWork>();
@@ -131,8 +138,8 @@ export function markOwnWords(
   fields: FieldState,
   { began, asked, ownInputs, theirInputs, isAddition }: Omit<PageWork, 'words'>,
 ): FieldState {
-  return fields.map(({ writtenAt: lastWrittenAt = 0, ...field }) => {
-    const { firstTarget = field.target } = field;
+  return fields.map(({ writtenAt: lastWrittenAt = 0, unwritten, ...field }) => {
+    const { firstTarget = field.target, value } = field;
     const isTasks = ownInputs.some(
       ({ from, to, targets }) =>
         lastWrittenAt >= from &&
@@ -140,23 +147,52 @@ export function markOwnWords(
         // A box is also ticked by its label.
         (targets.length === 0 || targets.includes(firstTarget) || !holdsText(field)),
     );
-    if (!isTasks) theirInputs.set(firstTarget, lastWrittenAt);
-    else if (!field.value) theirInputs.delete(firstTarget);
-    const writtenAt = theirInputs.get(firstTarget) ?? 0;
-    if (writtenAt <= began) return field;
-    if (writtenAt > asked) return { ...field, changedByPerson: true };
+    const earlier: Partial<TheirInput> = theirInputs.get(firstTarget) ?? {};
+    const { at = 0, before = unwritten } = earlier;
+    const writtenAt = !isTasks ? lastWrittenAt : value ? at : 0;
     const isCorrected = ownInputs.some(({ to, targets }) => to < writtenAt && targets.includes(firstTarget));
-    return isAddition || isCorrected ? { ...field, changedByPerson: true, beforeRequest: true } : field;
+    const beforeRequest = writtenAt <= asked;
+    if (writtenAt <= began || (beforeRequest && !isAddition && !isCorrected)) {
+      theirInputs.set(firstTarget, { at: writtenAt, before: value });
+      return field;
+    }
+    // Some editors don't tell that the task has written there.
+    const isNews = writtenAt !== at;
+    const addition = isNews ? addedTo(before, value) : earlier.addition;
+    const rest = addition && asWords(value).replace(asWords(addition), ' ');
+    theirInputs.set(firstTarget, { at: writtenAt, addition, before: isNews ? before : rest });
+    return {
+      ...field,
+      changedByPerson: true,
+      ...(beforeRequest && { beforeRequest }),
+      ...(addition && { addition }),
+    };
   });
 }
+
+/** The words that a text has more than before, in one place. Undefined where any have gone for them. */
+function addedTo(before: string | undefined, now: string): string | undefined {
+  if (before === undefined) return undefined;
+  const [old, words] = [wordsAndSigns(before), wordsAndSigns(now)];
+  const start = words.findIndex((word, index) => word !== old[index]);
+  const end = start + words.length - old.length;
+  const isAdded = start >= 0 && end > start && old.slice(start).join(' ') === words.slice(end).join(' ');
+  return isAdded ? words.slice(start, end).join(' ') : undefined;
+}
+
+/** Whether all that the person has added to a text is still in the next one. */
+const keepsAddition = ({ field: { addition }, next }: Replacement): boolean =>
+  addition !== undefined && asWords(next).includes(asWords(addition));
 
 /** What an action replaces, which the person has agreed to or asked for, is no longer theirs. */
 export function giveUpReplaced(
   { observation, work }: Pick<RunState, 'observation' | 'work'>,
   change: Change,
 ) {
-  for (const { field } of replacedFields(observation.fieldState, change))
-    work.theirInputs.delete(field.firstTarget ?? field.target);
+  for (const replacement of replacedFields(observation, change)) {
+    const { field } = replacement;
+    if (!keepsAddition(replacement)) work.theirInputs.delete(field.firstTarget ?? field.target);
+  }
 }
 
 interface Change {
@@ -165,9 +201,10 @@ interface Change {
 }
 
 /** Whether an action would replace what the person has written or chosen since they last asked for anything. */
-export function losesOwnWords(fieldState: FieldState, change: Change): boolean {
-  return replacedFields(fieldState, change).some(
-    ({ field }) => field.changedByPerson && !field.beforeRequest,
+export function losesOwnWords(observation: SeenFields, change: Change): boolean {
+  return replacedFields(observation, change).some(
+    (replacement) =>
+      replacement.field.changedByPerson && !replacement.field.beforeRequest && !keepsAddition(replacement),
   );
 }
 
@@ -188,11 +225,12 @@ export function droppedTexts(
     const [before, after] = [wordsOf(field.value), wordsOf(next)];
     return before.length > 2 && share(before, after) < 1 / 2 && share(after, before) < 2 / 3;
   }
-  return replacedFields(observation.fieldState, change).flatMap((replacement) => {
+  return replacedFields(observation, change).flatMap((replacement) => {
     const { field, next } = replacement;
     const isLost = isDropped(replacement);
     const isShorter = next.length < plain(field.value).length;
-    const isCorrected = field.beforeRequest === true && !isGivenAnew(replacement, work.words);
+    const isCorrected =
+      field.beforeRequest === true && !keepsAddition(replacement) && !isGivenAnew(replacement, work.words);
     // What they ask anew may well be about that.
     const mustAsk = (isCorrected && work.isAddition) || (isLost && isShorter);
     return isCorrected || isLost ? [{ field, next, mustAsk }] : [];
@@ -218,8 +256,14 @@ interface Replacement {
   readonly next: string;
 }
 
-function replacedFields(fieldState: FieldState, { tool, args }: Change): readonly Replacement[] {
-  const { target = '', text, fields = [], values } = args;
+type SeenFields = Pick<Observation, 'fieldState' | 'snapshot'>;
+
+function replacedFields(
+  { fieldState, snapshot }: SeenFields,
+  { tool, args }: Change,
+): readonly Replacement[] {
+  const { target = '', text, fields = [], values, key = '' } = args;
+  const focused = tool === 'browser_press_key' ? focusedReference(snapshot) : null;
   const given = new Map<string, readonly string[]>(
     fields.map((field) => [field.target, [String(field.value)]]),
   );
@@ -230,9 +274,25 @@ function replacedFields(fieldState: FieldState, { tool, args }: Change): readonl
     const next =
       isPressed && isTicked(field)
         ? [String(field.type === 'radio' || !field.checked)]
-        : given.get(field.target);
+        : field.target === focused
+          ? leftByKey(field, key)
+          : given.get(field.target);
     return next === undefined || keeps(field, next) ? [] : [{ field, next: plain(next.join(', ')) }];
   });
+}
+
+/** What a key leaves of what a field holds. Undefined where it takes nothing away. */
+function leftByKey(field: FieldStateEntry, key: string): readonly string[] | undefined {
+  const { control, type, value, checked, selection = '', changedByPerson } = field;
+  const isMove = /^(?:Arrow|Home|End|Page)/.test(key);
+  if (type === 'checkbox') return key === 'Space' ? [String(!checked)] : undefined;
+  if (!holdsText(field)) return isMove ? [] : undefined;
+  if (isMove || key === 'Tab' || key === 'Escape' || (key === 'Enter' && control === 'input'))
+    return undefined;
+  const [text, marked] = [plain(value), plain(selection)];
+  if (marked) return [text.includes(marked) ? text.replace(marked, '') : ''];
+  // Nobody knows at which words the caret stands.
+  return changedByPerson && (key === 'Backspace' || key === 'Delete') ? [''] : undefined;
 }
 
 const isTicked = ({ type = '' }: FieldStateEntry) => type === 'checkbox' || type === 'radio';
@@ -253,4 +313,6 @@ function keeps(field: FieldStateEntry, next: readonly string[]): boolean {
 }
 
 const plain = (written: string) => written.replace(/\s+/g, ' ').trim();
+const wordsAndSigns = (text: string) => text.match(/[\p{L}\p{N}]+(?:[.,:'-][\p{L}\p{N}]+)*|\S/gu) ?? [];
+const asWords = (text: string) => ` ${wordsAndSigns(text).join(' ')} `;
 const wordsOf = (text: string) => text.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? [];

@@ -118,7 +118,7 @@ export async function validateAction(run: BrowserRun, step: Step): Promise<Valid
       if (surface && !surfaces.some(({ id }) => id === surface)) return { stage, fault: '' };
     } else validatePageTool(run, tool, args as ToolArguments);
     const change = { tool, args: args as ActionArguments };
-    if (losesOwnWords(fieldState, change)) throw new StepRefusal(THEIR_WORDS, KEPT);
+    if (losesOwnWords(run.observation, change)) throw new StepRefusal(THEIR_WORDS, KEPT);
     const dropped = droppedTexts(run, change);
     const untold = dropped.map(({ field }) => field).filter(({ target }) => !run.warnedOf.has(target));
     if (untold.length > 0) {
@@ -170,7 +170,7 @@ export function strangerToSecret(run: BrowserRun, { text = '', fields = [] }: To
 }
 
 const THEIR_WORDS =
-  'The person has changed this field themselves meanwhile. Leave it as it is. Only a text may be added to, by one that holds all that stands there now.';
+  'The person has changed this field themselves meanwhile. Leave it as it is. Only a text may be changed, by browser_type with the whole text, in which all that they have written still stands.';
 
 const CORRECTED =
   'The person has written, chosen or emptied this on the page themselves, after they first asked. Leave it as it is, and go on with the rest. Only when their latest message asks to change this very field, propose the same again.';

@@ -23,6 +23,7 @@ import {
 } from '../testing/scripted-task.ts';
 import { awaitedOn } from './approvals.ts';
 import { browserMCPDecisionContext } from './broker-decision.ts';
+import { watchOpenDocuments } from './own-words.ts';
 import type { BrowserTaskOptions } from './types.ts';
 
 let tabs: TestTabs;
@@ -482,6 +483,39 @@ test('what the person writes meanwhile stays, also when the task is tried again'
   await task.run({ requiresCommit: false });
   expect(task.steps.at(-2)?.completionFeedback?.reason).toContain('The person has changed this field');
   expect(await message()).toBe('I want mugs. Four. Thanks');
+});
+
+test('what the person adds to a letter before the first look outlives keys, too, and the rest can change', async () => {
+  const select =
+    (text?: string): Move =>
+    (ref) =>
+      act('read', 'browser_click', { target: ref('Letter'), select: true, text });
+  const erase: Move = () => act('prepare', 'browser_press_key', { key: 'Backspace' });
+  const letter =
+    '<div role="textbox" aria-label="Letter" contenteditable><p>On Monday.</p><p>Yours, Eva</p></div>';
+  await using task = await openTask(`${letter}${FORM}`, [
+    select(),
+    erase,
+    type('Letter', 'On Friday. Yours, Eva'),
+    type('Letter', 'On Friday. Yours, Eva, and Tom'),
+    select('On '),
+    erase,
+    done('Not sent'),
+  ]);
+  const askedAt = Date.now();
+  await watchOpenDocuments(task.page);
+  await task.page.getByLabel('Letter').press('ControlOrMeta+End');
+  await task.page.keyboard.type(', and Tom');
+  const ended = await task.run({ requiresCommit: false, askedAt });
+  expect(operations(ended)).toEqual([
+    'browser_click',
+    'proposal_rejected',
+    'proposal_rejected',
+    'browser_type',
+    'browser_click',
+    'browser_press_key',
+  ]);
+  expect(task.steps.at(-1)?.fieldState[0]?.value).toBe('Friday. Yours, Eva, and Tom');
 });
 
 test('a password that the person has corrected is not taken for the one in the goal', async () => {
