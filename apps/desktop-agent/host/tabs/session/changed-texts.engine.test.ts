@@ -29,7 +29,8 @@ test('what was added to a text is there again, beside what somebody else has mad
   await using site = await startTestSite({
     '/wiki': (_, response) =>
       response.end(`<!doctype html><title>Wiki</title><form method="post">
-        ${TEXTS.map((text) => `<textarea>${text[now]}</textarea>`).join('')}<button>Save</button></form>`),
+        ${TEXTS.map((text) => `<textarea>${text[now]}</textarea>`).join('')}<button>Save</button></form>
+        <div contenteditable>${now ? 'Agenda: roof' : 'Agenda: garden'}</div>`),
   });
   await using stage = await openTestTabs();
   const window = await stage.openWindow();
@@ -41,7 +42,11 @@ test('what was added to a text is there again, beside what somebody else has mad
     await view.evaluate(`document.querySelectorAll('textarea')[${place}].select()`);
     await view.insertText(text);
   }
+  await view.evaluate(`getSelection().selectAllChildren(document.querySelector('div'))`);
+  await view.press({ key: 'End' });
+  await view.insertText(' and new shelves');
   await expect.poll(stage.leftPages).toContain('milk and two eggs');
+  await expect.poll(stage.leftPages).toContain('new shelves');
 
   now = 2;
   await crash(stage, tab);
@@ -52,6 +57,8 @@ test('what was added to a text is there again, beside what somebody else has mad
     await view.evaluate(`document.querySelectorAll('textarea')[${place}].focus()`);
     await view.press({ key: 'End' });
   }
+  await view.evaluate('document.querySelector("div").focus()');
+  await view.press({ key: 'End' });
   const shown = () => view.evaluate('[...document.querySelectorAll("textarea")].map(({ value }) => value)');
   await expect.poll(shown).toEqual(TEXTS.map(([, , , both]) => both));
   const told = () => stage.pushed(window, 'laterNotice');
@@ -61,5 +68,6 @@ test('what was added to a text is there again, beside what somebody else has mad
       expect.stringContaining('Yours was added'),
       expect.stringContaining('Yours was added'),
       expect.stringContaining('and two eggs'),
+      expect.stringContaining('and new shelves'),
     ]);
 });

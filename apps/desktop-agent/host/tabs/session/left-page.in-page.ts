@@ -650,13 +650,18 @@ export function tellWhatIsLeft(
   }
 
   /** Tells of a message that the site has not got, and in whose place another text stands. */
-  function tellOfLost(field: Field, { value, before = '', later, saved, sent, quiet }: LeftField): void {
-    if (isChoice(field) || isEditor(field) || isChanged(field) || saved || sent || quiet) return;
-    const changes = changesFrom(later?.before ?? before, value);
-    const own = changes.map(({ text }) => text.trim()).join(' … ');
-    const now = field.value.trim();
-    const isThere = now.includes(own) || (now && isWithin(now, value));
-    if (!isThere && /\S\s+\S/.test(own)) tellOfOthers(field, own);
+  function tellOfLost(field: Field, left: LeftField): void {
+    const { value, before = '', changes, later, saved, sent, quiet } = left;
+    if (isChoice(field) || isChanged(field) || saved || sent || quiet) return;
+    const now = stateOf(field).trim();
+    const isDraft = now !== '' && isWithin(now, value);
+    if (isDraft && !isEditor(field)) return;
+    // A mail program brings back a draft of its own, which may lack the last words.
+    const own = later?.changes ?? changes ?? changesFrom(isDraft ? now : (later?.before ?? before), value);
+    const bare = (text: string) => text.replace(/\s+/g, '');
+    const lost = own.filter(({ text }) => !bare(now).includes(bare(text)));
+    const words = lost.map(({ text }) => text.trim()).join(' … ');
+    if (/\S\s+\S/.test(words)) tellOfOthers(field, words);
   }
 
   /** `lost`: what could not be put back. */
