@@ -403,6 +403,19 @@ test.each([
   expect(stoodBy(reply, facts)).toMatchObject({ data: { task: { attendees } } });
 });
 
+test.each([
+  ['On Sunday, and also to tom@a.test', '', 'bob@a.test, eva@a.test, tom@a.test'],
+  ['Also tell tom@a.test that his car is ready', 'Your car is ready.', 'tom@a.test'],
+  ['Also, send it to tom@a.test instead', '', 'tom@a.test'],
+])('"%s", planned for Tom alone with the text "%s", is for %s', (message, body, recipient) => {
+  const messages = ['bob@a.test', 'eva@a.test'].map((one) => mail(one, 'Ladder').input);
+  const pendingTask = { action: 'send_email_batch', messages };
+  const steps = [mail('tom@a.test', 'Ladder on Sunday', body)];
+  const reply = { steps, relationship: 'continue_pending', isSettled: true, dropsPeople: true };
+  const facts = { message, everyone, actionCatalog, pendingTask };
+  expect(finish(reply, facts)).toMatchObject({ data: { task: { recipient } } });
+});
+
 test('a yes to an invitation, with a mail to somebody else beside it, keeps its guests without a question', () => {
   const { action, input } = meet('eva@a.test, tom@a.test', 11);
   const message = 'yes send it, and mail bob@a.test that the rent is paid';

@@ -352,6 +352,10 @@ test.each([
   ['Make it one o clock, and eva@a.test should come too', 'eva@a.test'],
   ['You forgot eva@a.test, tell her too', 'eva@a.test'],
   ['Add eva@a.test', 'eva@a.test'],
+  ['Subject Ladder on Sunday please, and also to eva@a.test', 'eva@a.test'],
+  ['Make it Sunday and to eva@a.test too', 'eva@a.test'],
+  ['Am Sonntag, auch an eva@a.test', 'eva@a.test'],
+  ['Don’t send it to bob@a.test and to eva@a.test', ''],
   ['Tell tom@a.test that bob@a.test left, and eva@a.test should come too', ''],
   ['Tell tom@a.test I am late and make a file with 4,500 euros', 'make a file with 4,500 euros'],
 ])('of "%s", a mail to Tom leaves out: %s', (message, left) => {

@@ -29,6 +29,11 @@ const WRITTEN_TO = [
     `(?<!(?<!\\p{L})(?:that|dass)(?!\\p{L})(?:[^.!?\\n]|[.](?=\\S))*)(?:^|[,;.!?]|(?<!\\p{L})(?:and|und))\\s*(${ONE}(?:${AND}${ONE})*)\\s+(?:too|as well|(?:should|must) (?:also )?(?:come|join|be there)|auch|soll(?:te)? (?:auch )?(?:kommen|dabei sein))(?!\\p{L})`,
     'giu',
   ),
+  // "Make it Sunday, and also to bob@a.test", but not "Don't send it to ana@a.test and to bob@a.test"
+  new RegExp(
+    `(?<!(?:n['’]t|(?<!\\p{L})(?:that|not|except|without|dass|nicht|außer|ohne))(?!\\p{L})[^,;!?\\n]*)(?<!\\p{L})(?:and|also|und|auch) (?:to|an) (${ONE}(?:${AND}${ONE})*)`,
+    'giu',
+  ),
 ];
 /** "Mail Ana and Bob", whose addresses were told before. */
 const TWO_NAMES =

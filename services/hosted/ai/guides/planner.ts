@@ -1497,7 +1497,12 @@ function asAddressed(step: Step, plan: Plan, facts: Facts): Step {
   };
   const isCopy = !input.recipient && Boolean(input.cc || input.bcc);
   if (!isCopy && !input.recipient) return step;
-  const people = new Set(isCopy ? [...known, ...peopleOf(input)] : peopleIn(input).map(addressOf));
+  const own = isCopy ? peopleOf(input) : peopleIn(input).map(addressOf);
+  // "Also to tom@a.test" makes small models name only Tom. With a text of his own he gets another mail.
+  const isOneMore =
+    isCopy ||
+    (!input.body && addsSomething(textOf(facts.message)) && !own.some((one) => known.includes(one)));
+  const people = new Set(isOneMore ? [...known, ...own] : own);
   // "The rest as before": a single step gets it from the application.
   const letters = plan.steps?.length === 1 ? [] : [waiting, ...listOf(waiting.messages).map(membersOf)];
   const letter: TaskInputs = letters.findLast((one) => people.isSubsetOf(new Set(peopleOf(one)))) ?? input;
