@@ -57,7 +57,7 @@ test('a click is read by its name as the status, and of several steps exactly on
   const { guide } = decision('step', {});
   const click = { status: 'browser_click', target: 'e8' };
   const call = { status: 'action', tool: 'browser_click', arguments: { target: 'e8' } };
-  expect(readReply(guide, JSON.stringify(click))).toMatchObject(call);
+  expect(readReply(guide, JSON.stringify(click))).toEqual({ reason: '', message: '', ...call });
   const steps = ['e8', 'e9'].map((target) => ({ status: 'action', tool: 'browser_click', target }));
   expect(() => readReply(guide, JSON.stringify(steps))).toThrow('several JSON objects');
 });
@@ -303,6 +303,19 @@ test.each<[JsonRecord, object]>([
   [
     { tool: 'browser_fill_form', fields: [{ name: 'Guests', type: 'spinbutton', value: 2 }] },
     { fields: [{ name: 'Guests', target: 'e5', value: 2 }] },
+  ],
+  [
+    { tool: 'browser_fill_form', fields: [{ target: 'e4', text: 'Mia' }] },
+    { fields: [{ target: 'e4', value: 'Mia' }] },
+  ],
+  [
+    { tool: 'browser_fill_form', fields: { e4: 'Mia', Guests: 2 } },
+    {
+      fields: [
+        { target: 'e4', value: 'Mia' },
+        { target: 'e5', value: 2 },
+      ],
+    },
   ],
   [
     { tool: 'browser_set_fields', fields: [{ target: 'e4', option: { role: 'option', name: 'Book' } }] },

@@ -527,7 +527,11 @@ type WrittenArguments = {
 };
 
 /** As models also name an element. */
-type WrittenElement = WrittenArguments & { readonly ref?: unknown; readonly label?: unknown };
+type WrittenElement = WrittenArguments & {
+  readonly ref?: unknown;
+  readonly label?: unknown;
+  readonly content?: unknown;
+};
 
 /** Who fills in a group of radio buttons means the one in it that is called like the value. */
 function radioIn(group: string, value: string, snapshot: string): string | undefined {
@@ -535,6 +539,20 @@ function radioIn(group: string, value: string, snapshot: string): string | undef
   const [, , inside = ''] = new RegExp(`^( *)${named}\\n((?:\\1 +.*\\n?)*)`, 'm').exec(snapshot) ?? [];
   return shownIn(inside).find(({ role, text }) => role === 'radio' && fold(text) === fold(value))?.reference;
 }
+
+/** What to fill in. Small models call a value its text, as another tool does, or write `{"e5": "Mia"}`. */
+function withValues(fields: unknown, snapshot: string): unknown {
+  if (Array.isArray(fields)) return fields.map((field) => withValues(field, snapshot));
+  if (!isRecord<unknown>(fields)) return fields;
+  const members = Object.entries(fields);
+  if (members.length > 0 && members.every(([name]) => REFERENCE.test(referenceOf(name, snapshot))))
+    return members.map(([target, value]) => ({ target, value }));
+  const { text, content, ...others }: WrittenElement = fields;
+  const value = text ?? content;
+  return value === undefined ? fields : { value, ...others };
+}
+
+const REFERENCE = /^(?:f\d+)?e\d+$/;
 
 const TARGETS: readonly string[] = ['target', 'startTarget', 'endTarget'] satisfies (keyof ToolArguments)[];
 
@@ -552,6 +570,7 @@ function withTargets(value: unknown, snapshot: string): unknown {
   return mapMembers(radio ? { ...named, target: radio } : named, (member, name) => {
     // What a picker offers is told by its name: it may not be on the page yet.
     if (name === 'option') return member;
+    if (name === 'fields') return withTargets(withValues(member, snapshot), snapshot);
     return typeof member === 'string' && TARGETS.includes(name)
       ? referenceOf(member, snapshot)
       : withTargets(member, snapshot);

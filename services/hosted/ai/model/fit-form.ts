@@ -391,7 +391,7 @@ function takeRest(form: Form, written: Map<string, unknown>, others: Map<string,
   const isTool = properties.tool && !written.has('tool') && isNamed && !choiceIn(choices, state);
   if (isTool && state && fitMember(choices as Form, state) === state) written.set('tool', state);
   if (status && state && textOf(written.get('tool')) && !choiceIn(choices, state)) {
-    if (!hasDetails) others.set(status, state);
+    if (!hasDetails && written.get('tool') !== state) others.set(status, state);
     written.delete(status);
   }
   if (
