@@ -279,9 +279,16 @@ function isOnlyAsked(
     return !isRead && (told?.size ?? 0) > 1 && !TELLS_OF_NONE.test(textOf(answer));
   }
   const asked = wordsOf(withoutUnset(quote)).intersection(wanted);
-  const shown = onlyReads(requirement) ? transcript : shownSinceChange(listOf(transcript));
-  return asked.size > 2 * asked.intersection(wordsOf(withoutUnset(JSON.stringify(shown)))).size;
+  const shown = withoutUnset(
+    JSON.stringify(onlyReads(requirement) ? transcript : shownSinceChange(listOf(transcript))),
+  );
+  // "Done: send_reminder INV-8", when only INV-7 was in a call
+  const isOfAnother = !idsIn(quote).isSubsetOf(idsIn(shown));
+  return isOfAnother || asked.size > 2 * asked.intersection(wordsOf(shown)).size;
 }
+
+/** Such as INV-8. Times and amounts are told in many ways. */
+const idsIn = (text: string) => new Set(text.toLowerCase().match(/(?<![\p{L}\p{N}])\p{L}+-\d+(?!\p{N})/gu));
 
 /**
  * What an answer has from the calls that read it, where that is most of it and every number: small models judge rightly

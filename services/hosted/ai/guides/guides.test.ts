@@ -2476,6 +2476,29 @@ test.each([
   expect(judge('Tell when the passport is due', 'Renew passport')).toMatchObject(isAccepted);
 });
 
+test('a record that no call has changed is no proof of a change', () => {
+  const change = { tool: 'send_reminder', arguments: { id: 'INV-7' }, result: 'ok', approval: {} };
+  const transcript = [{ tool: 'list_invoices', result: 'INV-7 Ada\nINV-8 Tom' }, change];
+  const facts: JsonRecord = {
+    request: 'Send Ada a reminder for hers, and one to Tom too',
+    evidenceCache: { extractedData: { goal: { effect: 'state_change' }, transcript } },
+  };
+  const guide = guideFor({ operation: 'verifyTaskEvidenceWithAI', facts, signal });
+  const judge = (evidence_basis: string) => () => {
+    const check = { requirement: 'Remind them', evidence_basis, answer_support: 'Sent', satisfied: true };
+    return guide?.finish({ checks: [check], reason: 'Seen.' }, facts).result;
+  };
+  expect(judge('Done: send_reminder INV-8')).toThrow('no evidence');
+  expect(judge('Done: send_reminder INV-7')).not.toThrow();
+});
+
+test('a part of the open site is no search', () => {
+  const facts = { ...everything, currentUrl: 'https://rope.test/about' };
+  const input = { url_or_query: '/shop', description: 'Find the rope' };
+  const steps = [{ action: 'sandboxed_browser_steps', changes: false, input }];
+  expect(plan({ steps }, facts)).toMatchObject({ task: { url_or_query: 'https://rope.test/shop' } });
+});
+
 test('that one thing is not done is no proof that another one is', () => {
   const created = { id: 36, title: 'Brushes', done: false };
   const call = { tool: 'create_task', result: JSON.stringify(created), approval: { status: 'approved' } };

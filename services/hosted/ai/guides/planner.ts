@@ -813,7 +813,8 @@ function finishPlan(
 
 /** The steps as the application calls what is in them. */
 const stepsOf = (plan: Plan, facts: Facts): Step[] =>
-  (plan.steps ?? []).map((step) => {
+  (plan.steps ?? []).map((written) => {
+    const step = withWholeAddress(written, facts);
     const named = withKnownNames(
       inConnectedApp(withAppLabel(asWorkInApp(step, facts), facts), facts),
       textOf(facts.localNow),
@@ -825,6 +826,13 @@ const stepsOf = (plan: Plan, facts: Facts): Step[] =>
       facts,
     );
   });
+
+/** "/shop" is a part of the open site, and no words to search the web for. */
+function withWholeAddress(step: Step, { currentUrl }: Facts): Step {
+  const part = textOf(step.input?.url_or_query);
+  const whole = part.startsWith('/') && URL.parse(part, textOf(currentUrl))?.href;
+  return whole ? { ...step, input: { ...step.input, url_or_query: whole } } : step;
+}
 
 /** The day that a step is for. Without one, the meetings of today would be told as those of Friday. */
 function dayOf({ action, input = {} }: Step, { length }: readonly Step[], { localNow }: Facts): unknown {
