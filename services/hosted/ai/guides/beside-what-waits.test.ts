@@ -411,9 +411,26 @@ test.each([
   const messages = ['bob@a.test', 'eva@a.test'].map((one) => mail(one, 'Ladder').input);
   const pendingTask = { action: 'send_email_batch', messages };
   const steps = [mail('tom@a.test', 'Ladder on Sunday', body)];
-  const reply = { steps, relationship: 'continue_pending', isSettled: true, dropsPeople: true };
+  const reply = { steps, relationship: 'continue_pending', isSettled: true };
   const facts = { message, everyone, actionCatalog, pendingTask };
-  expect(finish(reply, facts)).toMatchObject({ data: { task: { recipient } } });
+  expect(stoodBy(reply, facts)).toMatchObject({ data: { task: { recipient } } });
+});
+
+test('who is added to a mail, with its new subject, is told in a reply of their own', async () => {
+  const relationship = 'continue_pending';
+  const replies = [
+    { subject: 'Rent on Sunday' },
+    { recipient: 'tom@a.test' },
+    { recipient: 'tom@a.test' },
+  ].map((input) => ({ steps: [{ action: 'send_email', input }], relationship }));
+  const model = await startTestModel(...replies);
+  const pendingTask = { ...rent.input, action: 'send_email' };
+  const message = 'Subject Rent on Sunday please, and also to tom@a.test';
+  const facts = { message, everyone, actionCatalog, pendingTask };
+  const { signal } = new AbortController();
+  const reply = await answerWithModel(model.settings)({ operation: 'planConversationTurn', facts, signal });
+  const task = { subject: 'Rent on Sunday', recipient: 'bob@a.test, tom@a.test' };
+  expect(reply).toMatchObject({ result: { data: { task } } });
 });
 
 test('a yes to an invitation, with a mail to somebody else beside it, keeps its guests without a question', () => {

@@ -1505,12 +1505,7 @@ function asAddressed(step: Step, plan: Plan, facts: Facts): Step {
   };
   const isCopy = !input.recipient && Boolean(input.cc || input.bcc);
   if (!isCopy && !input.recipient) return step;
-  const own = isCopy ? peopleOf(input) : peopleIn(input).map(addressOf);
-  // "Also to tom@a.test" makes small models name only Tom. With a text of his own he gets another mail.
-  const isOneMore =
-    isCopy ||
-    (!input.body && addsSomething(textOf(facts.message)) && !own.some((one) => known.includes(one)));
-  const people = new Set(isOneMore ? [...known, ...own] : own);
+  const people = new Set(isCopy ? [...known, ...peopleOf(input)] : peopleIn(input).map(addressOf));
   // "The rest as before": a single step gets it from the application.
   const letters = plan.steps?.length === 1 ? [] : [waiting, ...listOf(waiting.messages).map(membersOf)];
   const letter: TaskInputs = letters.findLast((one) => people.isSubsetOf(new Set(peopleOf(one)))) ?? input;
@@ -1609,8 +1604,11 @@ function withPeopleKept(steps: readonly Step[], plan: Plan, facts: Facts): reado
     const isOfKind = (one: { readonly action?: unknown }) => asOne(one.action) === asOne(action);
     const waiting = tasksGoneOnWith(plan, facts).findLast(isOfKind) ?? {};
     const [now, before] = [peopleOf(input), peopleOf(waiting)];
-    const isCut =
-      steps.filter(isOfKind).length === 1 && now.length > 0 && now.every((one) => before.includes(one));
+    const isOnly = steps.filter(isOfKind).length === 1 && now.length > 0;
+    // "Also to tom@a.test" makes small models name only Tom. With a text of his own he gets another mail.
+    const isOneMore = isOnly && !input.body && addsSomething(textOf(facts.message));
+    if (isOneMore && !now.some((one) => before.includes(one))) return withPeople(step, [...before, ...now]);
+    const isCut = isOnly && now.every((one) => before.includes(one));
     if (!isCut || speaksOfPeople(textOf(facts.message), before)) return step;
     const isSeparate = [input, waiting].some(({ messages }) => listOf(messages).length > 0);
     return isSeparate
