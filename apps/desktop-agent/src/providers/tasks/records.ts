@@ -21,7 +21,7 @@ import type { ProviderTurn } from './types.ts';
 /** Who answers: a connection, or only the name of a service. */
 export type NamedProvider = Pick<ProviderConnection, 'label'> & Partial<ProviderConnection>;
 
-type Asked = Pick<ProviderTurn, 'planned' | 'message'>;
+type Asked = Pick<ProviderTurn, 'planned' | 'message' | 'proposedCall'>;
 
 export const PROVIDER_ACTION = { action: 'connected_provider_action', source: 'connected_provider' } as const;
 
@@ -117,7 +117,7 @@ export function providerExecutionRoute(
 }
 
 export function providerPendingTask(
-  { planned: { task, goal }, message }: Asked,
+  { planned: { task, goal }, message, proposedCall: before }: Asked,
   { label }: NamedProvider,
   execution: Partial<TaskExecution>,
 ): PendingTask {
@@ -134,10 +134,11 @@ export function providerPendingTask(
     originalCommand: task?.originalCommand || message,
     providerGoal: goal ?? null,
     ...(Boolean(providerSequence) && { providerSequence }),
-    // One that was decided meanwhile is no longer proposed.
+    // One that was decided meanwhile is no longer proposed. While the app is signed out nothing can be.
     proposedCall:
       (providerPlan && proposedCall(label, providerPlan)) ||
       (dynamicApiPlan && proposedChanges(label, approvalPreview)) ||
+      (execution.needsLogin && before) ||
       undefined,
   };
 }

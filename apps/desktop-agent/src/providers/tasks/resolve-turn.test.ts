@@ -324,8 +324,11 @@ test('without a connection: an adapter, a saved API, the browser, and last the r
     pendingTask: { connectionRequired: true, providerGoal: { effect: 'state_change' } },
     execution: { reason: 'provider_connection_required', route: '' },
   });
-  const waited = { ...task, connectedProvider: true, connectionMode: 'provider' };
+  // Whoever says too early that they have signed in doesn't lose what they had approved.
+  const proposedCall = { service: 'Ledger', tool: 'add_entry', arguments: { text: 'Tea' } };
+  const waited = { ...task, connectedProvider: true, connectionMode: 'provider', proposedCall };
   expect(await tasks.run('state_change', waited, DELEGATED)).toMatchObject({
+    pendingTask: { proposedCall },
     execution: { reason: 'provider_authentication_required' },
   });
 
