@@ -13,7 +13,7 @@ import type { RuntimeServices } from '../../runtime/services.ts';
 import { endedAt, progressAfter, taskPlanProgress } from '../core/steps/run-task-plan.ts';
 import type { ResumeConnectedProviderTurn } from '../core/types.ts';
 import { providerRedirectUrl } from '../executors/connected-provider.ts';
-import { pendingTaskForExecution, waitsForUser } from '../results/waiting-task.ts';
+import { pendingTaskForExecution, staysOpen } from '../results/waiting-task.ts';
 import { attachApprovalChallenge } from './approval-challenge.ts';
 import { withApprovedRun } from './approved-run.ts';
 import { withApprovedStep } from './approved-step.ts';
@@ -90,7 +90,7 @@ function withReasonToAskAgain(execution: TaskExecution, { plans }: ProposedStep)
  */
 function withRestOfTask(execution: TaskExecution, continuation: PlannedTask | null): TaskExecution {
   if (!continuation) return execution;
-  if (!waitsForUser(execution) && !execution.pendingTask) {
+  if (!staysOpen(execution)) {
     const progress = taskPlanProgress(continuation);
     return progress ? endedAt(execution, progress, continuation.pendingStep?.id) : execution;
   }

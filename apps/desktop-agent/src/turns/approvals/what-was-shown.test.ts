@@ -12,7 +12,7 @@ import {
   conversationPlan,
 } from '../../../../../services/hosted/ai/conversation-plan.ts';
 import { openTestGoogle } from '../../integrations/testing/open-test-google.ts';
-import { BOB } from '../../integrations/testing/test-google.ts';
+import { BOB, loseReply } from '../../integrations/testing/test-google.ts';
 import { serveMcp } from '../../providers/testing/mcp-server.ts';
 import { ACCEPTED, call, done } from '../../providers/testing/planner-steps.ts';
 
@@ -629,6 +629,21 @@ test.for(ENDS.slice(1))('when %s after an approved file was written, it is told 
   expect(await runtime.approve(proposed)).toMatchObject({ proposal: { state: 'done' } });
   finish();
   await approved;
+});
+
+test('when nobody knows whether an approved mail was sent, the person reads that the next one was not', async () => {
+  const { approve, server, turn } = await openTestGoogle(['gmail']);
+  const mail = (recipient: string) => ({ recipient, subject: 'Lunch', body: 'At one.' });
+  const steps = [step('bob', 'send_email', mail(BOB)), step('eva', 'send_email', mail('eva@example.com'))];
+  const task_plan = { schemaVersion: 1, goal: 'Both mails', steps };
+  const asked = await turn({ action: 'task_plan', details: { task_plan } });
+  server.interfere('POST /gmail/v1/users/me/messages', loseReply);
+  expect(await approve(asked)).toMatchObject({
+    outcomeUnknown: true,
+    message: expect.stringMatching(
+      /uncertain.*\n\nThe rest of this task was not done: .*\(eva@example\.com\)/s,
+    ),
+  });
 });
 
 test('a change that the app has confirmed is told as made, also when the model fails after it', async () => {

@@ -12,6 +12,14 @@ export function waitsForUser({ needsUserInput, needsLogin, reason }: TaskExecuti
   return needsUserInput === true || needsLogin === true || isOneOf(reason, WAITING_REASONS);
 }
 
+/**
+ * Whether a task stays open at a step that is not done: it waits for the user, perhaps with only a part done. Nothing may
+ * go on with what has perhaps happened already, even when the user is asked to look after it.
+ */
+export function staysOpen(execution: TaskExecution): boolean {
+  return !execution.outcomeUnknown && (Boolean(execution.pendingTask) || waitsForUser(execution));
+}
+
 /** Whether the work goes on by itself once the user has signed in or connected something. */
 export const waitsForSignIn = ({ needsLogin, reason }: Partial<TaskExecution>): boolean =>
   needsLogin === true || reason === 'provider_connection_required';

@@ -30,7 +30,7 @@ import {
   withFoundTold,
 } from '../../answers/provider-presentation.ts';
 import { mergedTaskAnswerSources } from '../../answers/unverified-answer.ts';
-import { waitsForUser } from '../../results/waiting-task.ts';
+import { staysOpen, waitsForUser } from '../../results/waiting-task.ts';
 import { foundTextsFor } from './found-texts.ts';
 import { leftOutNote } from './left-out-steps.ts';
 
@@ -220,7 +220,7 @@ function stoppedPlan(
   const pendingStep = { id, task, goal: parsePlannedGoal(goal) };
   const isWaiting = waitsForUser(execution);
   // Whoever asks "Are they open? Then order" decides by the answer.
-  const found = (isWaiting || execution.pendingTask) && foundText(taskPlan, progress.outputs);
+  const found = staysOpen(execution) && foundText(taskPlan, progress.outputs);
   const outputs = isWaiting ? withFoundTold(taskPlan, progress.outputs) : progress.outputs;
   const kept = { ...progress, taskPlan, outputs };
   const needsLeave = execution.reason === 'permission_required';
@@ -253,11 +253,10 @@ function withNewTime(taskPlan: TaskPlan, id: string, task?: TaskInputs | null): 
 }
 
 /**
- * What came of a task that ends with a failed step: it tells what was found and what is left out. One that waits,
- * perhaps with only a part done, has not ended.
+ * What came of a task that ends with a failed step: it tells what was found and what is left out.
  */
 export function endedAt(execution: TaskExecution, progress: TaskPlanProgress, id: unknown): TaskExecution {
-  if (execution.ok || execution.pendingTask || waitsForUser(execution)) return execution;
+  if (execution.ok || staysOpen(execution)) return execution;
   const { taskPlan, outputs } = progress;
   const found = foundText(taskPlan, outputs);
   const message = [found, execution.message, leftOutNote(progress, id)].filter(Boolean).join('\n\n');
