@@ -30,6 +30,13 @@ export const ANSWERED_WITH_ERROR = 'an error';
 /** How it is told of one that still waits. */
 export const TOLD_AS_WAITING = 'This was put before the person, and has not been done';
 
+/**
+ * Behind an answer that may seem to have changed what waits. By the time the answer is there, the person may have decided
+ * that, and then the sentence goes.
+ */
+export const PRESS_TO_GO_AHEAD =
+  ' What waits for you is still as it was shown: press its button to go ahead, or say again what to change.';
+
 /** What the card of a proposal shows in a way of its own. */
 export type PreviewKind =
   | 'calendar_invitation'

@@ -11,6 +11,7 @@ import {
   type ConversationPlan,
   conversationPlan,
 } from '../../../../../services/hosted/ai/conversation-plan.ts';
+import { STILL_AS_SHOWN } from '../../../../../services/hosted/ai/guides/claims.ts';
 import { openTestGoogle } from '../../integrations/testing/open-test-google.ts';
 import { BOB, loseReply } from '../../integrations/testing/test-google.ts';
 import { serveMcp } from '../../providers/testing/mcp-server.ts';
@@ -321,6 +322,27 @@ test('an approval waits until the next message is understood, and is asked for a
   });
   expect(await written()).toEqual(['list.txt']);
   expect(await approve(second.asked)).toMatchObject({ ok: true });
+});
+
+test('who discards a step while an answer is written is not told by it that the step still waits', async () => {
+  const { post, service, turn } = await openTestGoogle();
+  const asked = await turn({ action: 'create_workspace_file', task: { path: 'a.txt', content: 'Milk' } });
+  const { approvalToken } = membersOf(asked.permission);
+  const data = conversationPlan({ status: 'ready', action: 'direct_answer' });
+  service.reply('planConversationTurn', { result: { ok: true, data } });
+  const waits = `It stays short.\n\n${STILL_AS_SHOWN}`;
+  const say = async (whileWritten = async (): Promise<unknown> => undefined) => {
+    service.reply('answerWithOpenAI', async () => {
+      await whileWritten();
+      return { result: { ok: true, acceptance: { accepted: true }, data: { answer: waits } } };
+    });
+    const message = 'Keep it short';
+    const { body } = await post('/api/agent-turn', { threadId: 'thread-0001', message });
+    return [body.assistantMessage, membersOf(body.execution).message];
+  };
+  expect(await say()).toEqual([waits, waits]);
+  const decided = 'It stays short.\n\n*Nothing was saved, sent or changed just now.*';
+  expect(await say(() => post('/api/permissions/refuse', { approvalToken }))).toEqual([decided, decided]);
 });
 
 test('a call under way when the runtime died is not made again, and nobody is told that nothing happened', async () => {

@@ -227,7 +227,8 @@ async function saidBefore(
   return joinConversations(answered, messages as ConversationMessage[]);
 }
 
-function findWaitingRuns(
+/** The automations that wait for the person in the conversation. */
+export function findWaitingRuns(
   turn: Turn,
   { savedWorkflows }: Pick<RuntimeServices, 'savedWorkflows'>,
 ): Promise<readonly WaitingRun[]> {

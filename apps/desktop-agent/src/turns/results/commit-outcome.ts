@@ -1,6 +1,7 @@
 import { appendAIExchangeLog } from '#common/logs/profile-logs.ts';
 import { isOneOf, membersOf } from '#shared/checks.ts';
 import type { PendingTask } from '#shared/turns/execution.ts';
+import { PRESS_TO_GO_AHEAD } from '#shared/turns/proposal.ts';
 import type { AgentTurnResult } from '#shared/turns/result.ts';
 import type { BackgroundJob } from '../../execution/background-jobs.ts';
 import { throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
@@ -18,9 +19,11 @@ import {
   type WaitingTask,
   withSignIn,
 } from '../conversation/waiting-tasks.ts';
+import { findWaitingRuns } from '../inputs/turn-inputs.ts';
 import { redactKeptText, redactMessage } from '../redaction/message.ts';
 import { storedForm } from '../redaction/task-history-entry.ts';
 import type { PreparedTurn } from '../run/prepare-turn.ts';
+import type { Turn } from '../run/turn.ts';
 import type { TurnOutcome } from '../run/turn-stages.ts';
 import { commitThread } from '../thread/commit-thread.ts';
 import type { SignInTask, ThreadState } from '../thread/thread-state.ts';
@@ -45,7 +48,8 @@ export async function commitOutcome(
     // A turn that was stopped has been answered already, and must change nothing any more.
     throwIfRequestCancelled(turn.signal);
     const replaced = goesOnWithTask(result) ? await endProposals(prepared, result, services) : [];
-    return { result, replaced, thread: await updateThread(prepared, result, services) };
+    const thread = await updateThread(prepared, result, services);
+    return { result: await withoutDecided(result, turn, services), replaced, thread };
   });
   // A turn that only goes on after a sign-in has no words that could mean something else that waits.
   const isUnderstood = Boolean(turn.request.continuation) || !isUnclear(inputs.waiting, shaped.details?.data);
@@ -126,12 +130,30 @@ function signInsAfter(
   return withSignIn(open, { turnId: turn.turnId, asked, task, attachments });
 }
 
+/** The answer without the word that something still waits, when the person has decided that while it was written. */
+async function withoutDecided(
+  result: AgentTurnResult,
+  turn: Turn,
+  services: Pick<RuntimeServices, 'proposals' | 'savedWorkflows'>,
+): Promise<AgentTurnResult> {
+  const { assistantMessage = '' } = result;
+  if (!assistantMessage.includes(PRESS_TO_GO_AHEAD)) return result;
+  const proposed = await services.proposals.proposedTasks(turn.threadId);
+  const waiting = proposed.length > 0 ? proposed : await findWaitingRuns(turn, services);
+  return waiting.length > 0 ? result : withMessage(result, assistantMessage.replace(PRESS_TO_GO_AHEAD, ''));
+}
+
 function withNotes(result: AgentTurnResult, notes: readonly string[]): AgentTurnResult {
   if (notes.length === 0) return result;
   const { assistantMessage, execution } = result;
-  const message = [assistantMessage || execution?.message, ...notes].filter(Boolean).join('\n\n');
-  return { ...result, assistantMessage: message, ...(execution && { execution: { ...execution, message } }) };
+  return withMessage(result, [assistantMessage || execution?.message, ...notes].filter(Boolean).join('\n\n'));
 }
+
+const withMessage = ({ execution, ...result }: AgentTurnResult, message: string): AgentTurnResult => ({
+  ...result,
+  assistantMessage: message,
+  ...(execution && { execution: { ...execution, message } }),
+});
 
 /** Whether the turn went on with the task that waited. A failure leaves that as it was. */
 function goesOnWithTask({ details, status }: AgentTurnResult): boolean {
