@@ -201,8 +201,8 @@ function createReplacer(secrets: readonly string[], isSure = (_secret: string) =
     const told = secretsOf(text, name, isOwn);
     return text.replace(anywhere, (secret, at: number) => {
       const end = at + secret.length;
-      if (isFewDigits(secret) && isAmount(text.slice(Math.max(0, at - 10), at), text.slice(end, end + 60)))
-        return secret;
+      const [before, after] = [text.slice(Math.max(0, at - 10), at), text.slice(end, end + 60)];
+      if (isFewDigits(secret) && (isAmount(before, after) || isPartOfNumber(before, after))) return secret;
       const isMeant =
         (isUnlikeOthers(secret) && (!isFewDigits(secret) || isSure(secret))) ||
         told.includes(secret) ||
@@ -213,6 +213,9 @@ function createReplacer(secrets: readonly string[], isSure = (_secret: string) =
     });
   };
 }
+
+/** Such as order 4711-0815. A secret that is written so is known as a whole. */
+const isPartOfNumber = (before: string, after: string) => /\d-$/.test(before) || /^-\d/.test(after);
 
 const SPOKEN_OF = new RegExp(SECRET_NAMES, 'i');
 export const isUnlikeOthers = (secret: string) =>

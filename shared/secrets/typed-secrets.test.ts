@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 
-import { hideSecrets } from './hide-secrets.ts';
+import { createSecretMask, hideSecrets } from './hide-secrets.ts';
 import { withoutSecrets } from './secret-members.ts';
 import { TYPED_SECRETS } from './testing.ts';
 import { maskMessage, maskText, secretsInMessage, secretsInText } from './typed-secrets.ts';
@@ -711,6 +711,13 @@ test('what an app lists is hidden by its names, and nothing between two of its t
     codes: '[{"site":"Bank card","pin":"hidden-secret-1"}]',
   });
   expect(secretsInText(`Found: ${tasks}`)).toEqual([]);
+});
+
+test('a longer number that begins or ends like a code stays whole where texts are kept', () => {
+  const mask = createSecretMask(['4711'], () => true);
+  expect(mask('Order 4711-0815 and 22-4711. PIN 4711, 4711.')).toBe(
+    'Order 4711-0815 and 22-4711. PIN [redacted], [redacted].',
+  );
 });
 
 test('a long page takes no time to speak of', () => {
