@@ -205,7 +205,11 @@ export async function returnCaught(loan: Loan, caught: readonly StrayKey[]): Pro
     countHeard(typing, stroke);
     if (canBeRepeated(stroke)) insertInOrder(typing.strokes, stroke);
   }
-  await ask(loan.owner, keepKeysProgram(KEYBOARD_LIMIT_MS.within));
+  // Whoever goes on meanwhile gets all of it there, and that page, too, must have nothing newer before.
+  for (let asked: LiveView | undefined; asked !== loan.owner; ) {
+    asked = loan.owner;
+    await ask(asked, keepKeysProgram(KEYBOARD_LIMIT_MS.within));
+  }
   loan.state = 'returning';
   // It may still count as the one that has it.
   if (!isClosed()) await loan.owner.takeKeyboard().catch(ignoreGone);
