@@ -44,3 +44,12 @@ export function claimKeyboard(live: LiveView): Promise<void> | undefined {
   if (loan.state !== 'returning') loan.owner = live;
   return Promise.race([loan.isOver, sleep(PATIENCE_MS, undefined, { ref: false })]);
 }
+
+/**
+ * Waits until the keyboard is back that is lent to the view, before its next document begins: between two documents the
+ * engine drops all keys, and the next one would take the person's for its own.
+ */
+export async function untilKeyboardIsBack(live: LiveView): Promise<void> {
+  const loan = loans.get(live.own);
+  if (loan?.to === live) await Promise.race([loan.isOver, sleep(PATIENCE_MS, undefined, { ref: false })]);
+}
