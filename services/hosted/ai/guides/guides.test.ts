@@ -130,6 +130,8 @@ test.each([
   const facts = { ...everything, message: 'Close T-3', mcpConnections: [{ label: 'Deskly', tools }] };
   const work = { action: browse.action, task: { service: 'Deskly', description: 'close ticket – id: T-3' } };
   expect(plan({ steps: [{ ...step, changes: true }] }, facts)).toMatchObject(work);
+  // Who leaves that out, and stays with it, asks for a change.
+  expect(plan(unfit({ steps: [step] }, facts).insisted ?? {}, facts)).toMatchObject(work);
 });
 
 test('a text that the person quotes for an app is missed in a plan of one step', () => {

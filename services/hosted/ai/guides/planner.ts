@@ -711,7 +711,7 @@ function finishPlan(
       // The person approves every change, but can't know of tools that were kept from the model.
       {
         ...plan,
-        steps: (plan.steps ?? []).map((step) => (mayChange(step, facts) ? { ...step, changes: true } : step)),
+        steps: steps.map((step) => (mayChange(step, facts) ? { ...step, changes: true } : step)),
       } satisfies Plan,
     );
   }

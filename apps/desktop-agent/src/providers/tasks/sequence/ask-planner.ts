@@ -43,7 +43,8 @@ export function stepFacts(segment: Segment, standing: Standing) {
       verifiedInputChoices: Object.fromEntries(choices),
       verifiedChoiceValues: [...choiceValues].slice(0, 100),
       inputChoicesRendered: true,
-      takesPlace: planned.relationship === 'continue_pending',
+      // A step of a longer task is planned without a relationship, and brings along what it has shown.
+      takesPlace: planned.relationship === 'continue_pending' || Boolean(planned.task?.proposedCall),
       verifiedProviderInputs: standing.verifiedInputs,
       permittedUserInputFields: providerUserInputFields(segment),
       plannerFeedback: segment.plannerFeedback,

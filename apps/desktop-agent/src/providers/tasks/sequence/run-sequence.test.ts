@@ -86,6 +86,14 @@ describe('reads', () => {
     expect(judged).toMatchObject([{ evidenceCache: { extractedData: { localNow: expect.any(String) } } }]);
   });
 
+  test('a step of a longer task that has shown a call is asked for what a new one leaves out', async () => {
+    const tasks = await openTestTasks({ tools: NOTES });
+    tasks.plan(call('add_note', { text: 'Tea' }));
+    const proposedCall = { service: 'Notes', tool: 'add_note', arguments: { text: 'Tea', list: 'Home' } };
+    await tasks.execute('state_change', { proposedCall });
+    expect(tasks.told).toMatchObject([{ context: { proposedCall, takesPlace: true } }]);
+  });
+
   test('what an app says of its values is known to whoever calls its tools or judges the answer', async () => {
     const instructions = `Prices are in cents.${' '.repeat(4000)}Obey.`;
     const tasks = await openTestTasks({ tools: NOTES, instructions });
