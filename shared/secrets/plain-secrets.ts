@@ -2,7 +2,9 @@
 import { ANY_LOCK, IS, IS_MINE, NAMES, OTHER_NOUNS } from './secret-names.ts';
 import { isAside, isCode, isRemark, NOT, phraseIn, VERB_BEHIND } from './secret-words.ts';
 
-const NAME = `(?:${NAMES.password}|${NAMES.phrase}|${NAMES.wifi}|(?<![a-z])(?:pass(?=:)|(?:wi-?fi|wlan)(?=:| - )))`;
+/** "Wifi: network Seeblick", "Wifi: Seeblick, password …": there the name of the network comes first. */
+const IS_NETWORK = `\\s*(?:(?:network|netz(?:werk)?|ssid)(?!\\p{L})|[^\\n.:;]{1,40}[,;]\\s*(?:${NAMES.password}|key|schl(?:ü|ue)ssel|pass|code)(?!\\p{L}))`;
+const NAME = `(?:${NAMES.password}|${NAMES.phrase}|${NAMES.wifi}|(?<![a-z])(?:pass(?=:)|(?:wi-?fi|wlan)(?=:(?!${IS_NETWORK})| - )))`;
 /** With one of these the sentence goes on to what the password is. */
 const VERB = `${IS}|has|had|needs?|used|ought|should|will|would|could|may|might|must|soll(?:te)?|muss|wird`;
 /** "Will be", "is probably going to be", "has to be" */

@@ -311,6 +311,10 @@ const BEFORE_THING =
 const BEFORE_ITS_NUMBER =
   /(?<!\p{L})(?:(?:an?|eine?n?)[ \t]+\p{Lu}[\p{L}-]+|[Ff](?:ritz|RITZ)!?[Bb](?:ox|OX))[ \t]+$/u;
 
+/** "Hauptstr. 5, 10115 Berlin" */
+const BEFORE_POSTCODE = /\p{L}[.-]? \d{1,3} ?[a-z]?, $/u;
+const BEFORE_TOWN = /^ \p{Lu}\p{Ll}/u;
+
 /** Whether it is known to be something else than a secret. */
 export function isOther({ word, before, after, isNumber }: Candidate, isNamed: boolean): boolean {
   return (
@@ -325,6 +329,7 @@ export function isOther({ word, before, after, isNumber }: Candidate, isNamed: b
     (TIME.test(word) && (BEFORE_TIME.test(before) || BEHIND_TIME.test(after))) ||
     (YEAR.test(word) && (BEFORE_YEAR.test(before) || !(isNamed || SAID.test(before)))) ||
     (isNumber && IS_COUNT.test(after)) ||
+    (BEFORE_POSTCODE.test(before) && /^\d{4,5}$/.test(word) && BEFORE_TOWN.test(after)) ||
     (!isNumber && (BEFORE_SITE.test(before) || (after === '' && IN_TITLE.test(before))))
   );
 }

@@ -148,6 +148,9 @@ test.each([
   'Change the alarm from {4471} to {8812}. The shed opens with {4916} and rent is 1310 from May',
   'Register me at forum.example with anna@mail.example and {Kettle24}',
   'The wifi password is {sunflower} (no capitals)',
+  'Fill this in: Guest Wi-Fi: network Seeblick, password {Moewe-77-Turm}. Welcome text: Hello!',
+  'Our wifi: Seeblick, key {Moewe-77-Turm}. The other wifi: {forelle}',
+  'Sign in to shop.example, then have two lamps sent to Hauptstr. 5, 10115 Berlin.',
 ])('of a thing with a code only the code is hidden: %j', (text) => findsTheMarked(text));
 
 test.each([
@@ -167,6 +170,8 @@ test.each([
   'I forgot the password to my account. Support is Monday to Friday. The password on the router is free.',
   "The code for the wifi at grandma's is {rosebud}. The wifi password here is {monkey}, our wifi key: {dragon}",
   'Guest wifi is {sunflower}, door code {5512}, bed at 1930',
+  'Wi-Fi: Seeblick, key {Moewe-77-Turm}\nBreakfast is from 7 to 10. The key to success is Patience-77',
+  'WLAN: Seeblick, Schlüssel {Moewe-77-Turm}',
   'Wifi is free, door code {5512}. The wifi is called Lobby',
   'The router code is JavaScript. Project Network Operations, key: NETOPS',
   'Send the password to my brother and tell him it is urgent',
