@@ -34,9 +34,17 @@ export function noteWriting(): void {
   const EMPTIED = Symbol.for('orvan.emptied');
   const ENTERED = Symbol.for('orvan.enteredAt');
   const REPLAYED = Symbol.for('orvan.replayed');
-  const scope: { [KEY]?: number; [PRESSED]?: number } = window as object;
+  const DEEDS = Symbol.for('orvan.deeds');
+  const MOST_DEEDS = 200;
+  const deeds: { at: number; isPress: boolean }[] = [];
+  const scope: { [KEY]?: number; [PRESSED]?: number; [DEEDS]?: typeof deeds } = window as object;
   if (KEY in scope) return;
   scope[KEY] = 0;
+  scope[DEEDS] = deeds;
+  const noteDeed = (isPress: boolean) => {
+    deeds.push({ at: Date.now(), isPress });
+    if (deeds.length > MOST_DEEDS) deeds.shift();
+  };
   const textOf = (field: HTMLElement & { value?: string }) => field.value ?? field.innerText;
   const noteUnwritten = (event: Event) => {
     const [field] = event.composedPath() as (HTMLElement & { [UNWRITTEN]?: string })[];
@@ -47,6 +55,7 @@ export function noteWriting(): void {
     const [field] = event.composedPath();
     if (!event.isTrusted || !(field instanceof HTMLElement)) return;
     scope[KEY] = Date.now();
+    noteDeed(false);
     const noted = { [KEY]: scope[KEY], [EMPTIED]: textOf(field) === '' } as object;
     Object.assign(field, noted);
     if (!(field instanceof HTMLInputElement) || field.type !== 'radio' || !field.name) return;
@@ -67,6 +76,7 @@ export function noteWriting(): void {
     const isPress = event instanceof KeyboardEvent ? event.key === 'Enter' : !field;
     if (!event.isTrusted) return;
     if (isPress) scope[PRESSED] = Date.now();
+    if (isPress) noteDeed(true);
     if (field) Object.assign(field, { [ENTERED]: Date.now() });
   };
   for (const type of ['click', 'keydown']) window.addEventListener(type, notePress, true);
@@ -134,6 +144,24 @@ export function losesWriting(
     !(chosen ?? [isTicked || (field.value ?? field.innerText)]).every(stays);
   if (!isLost) field[REPLAYED] = true;
   return isLost;
+}
+
+/** Whether the person has written or chosen something in the document since then, and gone on from there by a press. */
+export function hasGoneOnSince({
+  since,
+  ownInputs,
+}: {
+  readonly since: number;
+  readonly ownInputs: readonly { readonly from: number; readonly to: number }[];
+}): boolean {
+  const { [Symbol.for('orvan.deeds')]: deeds = [] } = window as object as Readonly<
+    Record<symbol, readonly { readonly at: number; readonly isPress: boolean }[] | undefined>
+  >;
+  const theirs = deeds.filter(
+    ({ at }) => at >= since && !ownInputs.some(({ from, to }) => at >= from && at <= to),
+  );
+  const written = theirs.findIndex(({ isPress }) => !isPress);
+  return written >= 0 && theirs.slice(written).some(({ isPress }) => isPress);
 }
 
 /** When somebody last wrote in any field of the document. */

@@ -26,7 +26,7 @@ import {
 import { runRecord } from './endings.ts';
 import type { Step } from './execute.ts';
 import { awaitClosing } from './forms.in-page.ts';
-import { forgetParts } from './next-page.ts';
+import { forgetParts, notePartsOfPerson } from './next-page.ts';
 import { hasWrittenSince } from './own-words.ts';
 import type { PageHold } from './page-hold.ts';
 import {
@@ -69,6 +69,9 @@ export const APPROVAL_STALE = {
   changed: 'The reviewed page changed. Prepare a fresh review; nothing was submitted.',
 } as const;
 
+/** In place of what the task knew of them. */
+const CHANGED_BY_PERSON = { label: 'Earlier steps', value: 'Sent as you have left them yourself' };
+
 const LIFETIME_MS = 10 * 60_000;
 /** Whoever shows the approval ends it in time, and tells what became of the page. */
 const GRACE_MS = 5000;
@@ -77,7 +80,12 @@ const GRACE_MS = 5000;
 const approvals = new Map<string, BrowserApproval>();
 
 /** Takes the page's hold over from the run, and gives the result that asks the user. */
-export function pauseForApproval(run: BrowserRun, step: Step): TaskExecution {
+export async function pauseForApproval(run: BrowserRun, step: Step): Promise<TaskExecution> {
+  await notePartsOfPerson(run);
+  return pause(run, step);
+}
+
+function pause(run: BrowserRun, step: Step): TaskExecution {
   throwIfRequestCancelled(run.signal);
   const { page, hold, goal, action, observation } = run;
   const token = randomUUID();
@@ -132,7 +140,11 @@ export function pauseForApproval(run: BrowserRun, step: Step): TaskExecution {
     approvalPreview: {
       kind: 'page_action',
       summary: label,
-      fields: [...fields, ...sentBefore.flatMap((page) => page.fields).filter(isNew)],
+      fields: [
+        ...fields,
+        ...sentBefore.flatMap((page) => (page.isTheirs ? [] : page.fields)).filter(isNew),
+        ...(sentBefore.some(({ isTheirs }) => isTheirs) ? [CHANGED_BY_PERSON] : []),
+      ],
       ...(hasNoted(step) && { mayGoAlong: true }),
     },
     sandboxPlan: { ok: true, source: 'playwright_mcp', data: plan },

@@ -2,7 +2,9 @@ import type { Page } from 'playwright-core';
 import type { ToolArguments } from '#shared/browser/tool-arguments.ts';
 import { isSameSite } from '#shared/web/registrable-site.ts';
 import { currentBrowserExecutionOwner } from '../execution-owner.ts';
+import { inFrames } from '../safety/bounded-read.ts';
 import { findNode } from '../session/snapshot-text.ts';
+import { hasGoneOnSince } from '../targets/field-state.in-page.ts';
 import { type FieldState, type FieldStateEntry, holdsText } from '../targets/field-state.ts';
 import type { BrowserRun, Observation, RunState, SentPage } from './run-state.ts';
 
@@ -63,8 +65,20 @@ export function noteLeft(
     earlier.document === document &&
     isMost(earlier.places.intersection(places).size, earlier.places.size);
   const others = task.sentBefore.filter((earlier) => !isLeftAgain(earlier));
-  const part = { ...left, document, places, looks: looksOf(snapshot), answers, isShown: true, stays: false };
+  const looks = looksOf(snapshot);
+  const leftAt = Date.now();
+  const part = { ...left, document, places, looks, answers, leftAt, isShown: true, stays: false };
   task.sentBefore.splice(0, Number.POSITIVE_INFINITY, ...others, part);
+}
+
+/** Notes which parts the person may have gone back to, changed, and left by a press of their own. */
+export async function notePartsOfPerson({ page, task, work }: BrowserRun): Promise<void> {
+  for (const part of task.sentBefore) {
+    if (part.isSent || part.isShown) continue;
+    const span = { since: part.leftAt, ownInputs: work.ownInputs.map(({ from, to }) => ({ from, to })) };
+    const answers = await inFrames(page, (frame) => frame.evaluate(hasGoneOnSince, span));
+    if (answers.includes(true)) part.isTheirs = true;
+  }
 }
 
 /** What of an observation tells which part of a form it shows. */

@@ -162,6 +162,9 @@ export interface SentPage {
   readonly fields: readonly { readonly label: string; readonly value: string }[];
   /** What was written there, or else chosen, by field, but for what has been answered anew since. */
   readonly answers: Map<string, string>;
+  readonly leftAt: number;
+  /** The person has gone back to it since, and may have changed what it holds. */
+  isTheirs?: boolean;
   /** It stands on the page, still or again. */
   isShown: boolean;
   /** Something was only filled in since: while any field of it is there, it has not been left. */
