@@ -22,3 +22,13 @@ export function saysPlainNo(message: string): boolean {
   const [no] = ONLY_NO.exec(message) ?? [];
   return no !== undefined && (isPlainNo(message) || /^\s*[^\p{L}\p{N}\s]/u.test(message.slice(no.length)));
 }
+
+/** "Forget the boots in the list", "Vergiss die Stiefel nicht": what they are about may be anything. */
+const FORGET =
+  /^[^\p{L}]*(?:forget(?! (?:it|that|this|about it)\b)|vergiss(?! (?:es|das)\b)|lass(?! (?:es|das)\b)|oublie[rz]?|olvida|lascia)(?!\p{L})/iu;
+
+/** Whether a message calls off what is under way. "No need to mention the juice" is a wish for what follows. */
+export const callsOff = (message: string): boolean =>
+  isPlainNo(message) ||
+  saysPlainNo(message) ||
+  (beginsWithNo(message) && !ONLY_NO.test(message) && !FORGET.test(message));

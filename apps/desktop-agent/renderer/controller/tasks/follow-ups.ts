@@ -1,6 +1,6 @@
 import { membersOf } from '#shared/checks.ts';
 import { waitingText, withTakenBack } from '#shared/tasks/unsent-text.ts';
-import { beginsWithNo } from '#shared/turns/plain-no.ts';
+import { callsOff } from '#shared/turns/plain-no.ts';
 import { waitsForDecision } from '#shared/turns/proposal.ts';
 import type { FollowUpQueue } from '../../contracts/tasks/task-execution.ts';
 import type { TaskResult, TaskTurnOptions } from '../../contracts/tasks/task-turn.ts';
@@ -46,7 +46,7 @@ export async function askNext(
   const heard = isWorking || !asksUser(task.currentExecution) ? approval?.onReply?.(message) : undefined;
   const mustWait = currentTaskId !== null && (heard || isWorking);
   // Heard only after the end, a no would come too late. What else it says is asked then.
-  if (isWorking && beginsWithNo(message) && isApprovedWorkGoingOn(page, currentTaskId))
+  if (isWorking && callsOff(message) && isApprovedWorkGoingOn(page, currentTaskId))
     page.turns.stopWorkspaceGeneration();
   if (!mustWait) return runTurn(page, message, options);
   const isQueued = page.followUps.enqueue(currentTaskId, message, options);

@@ -1,4 +1,4 @@
-import { beginsWithNo } from '#shared/turns/plain-no.ts';
+import { callsOff } from '#shared/turns/plain-no.ts';
 
 /** An approved step, or all those of a task. */
 export interface ApprovedStep {
@@ -16,7 +16,7 @@ export async function endOfStep({ isUnderWay, stop, subscribe }: ApprovedStep, w
   if (!isUnderWay()) return;
   const { promise, resolve } = Promise.withResolvers<void>();
   const leave = subscribe(() => isUnderWay() || resolve());
-  if (beginsWithNo(words)) stop();
+  if (callsOff(words)) stop();
   await promise;
   leave();
 }

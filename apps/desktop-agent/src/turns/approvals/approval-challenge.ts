@@ -1,6 +1,6 @@
 import { isOneOf, textOf } from '#shared/checks.ts';
 import type { ApprovalChallenge, PendingTask, TaskExecution } from '#shared/turns/execution.ts';
-import { MAY_HAVE_RUN } from '#shared/turns/proposal.ts';
+import { MAY_HAVE_RUN, type ProposalSubject } from '#shared/turns/proposal.ts';
 import { withoutHandoffCredential } from '#shared/web/handoff-fragment.ts';
 import { contentInShort } from '../conversation/shown-proposals.ts';
 import { hasApprovedOutput } from '../core/steps/run-task-plan.ts';
@@ -70,9 +70,7 @@ export async function attachApprovalChallenge(
   const subject = proposalSubject(execution, permission);
   const unknown = (await proposals.standings(threadId)).filter(({ state }) => state === 'unknown');
   const mayHaveChanged = hasEarlierSteps || unknown.length > 0;
-  const mayHaveRun = unknown.some(
-    (earlier) => earlier.subject.what === subject.what && earlier.subject.where === subject.where,
-  );
+  const mayHaveRun = unknown.some((earlier) => isAlike(earlier.subject, subject));
   const ending = mayHaveRun ? MAY_HAVE_RUN : NOT_THIS_ONE;
   const toldOf = (text = '') => (mayHaveChanged ? text.replace(NOTHING_YET, ending) : text);
   const about = redactTaskText(contentInShort(execution.approvalPreview), threadId);
@@ -120,6 +118,14 @@ export async function attachApprovalChallenge(
     ...(message && { message }),
     permission: challenge,
   };
+}
+
+/** What is for somebody else is no second attempt. */
+function isAlike(one: ProposalSubject, other: ProposalSubject): boolean {
+  const isForSame =
+    one.toWhom.length + other.toWhom.length === 0 ||
+    one.toWhom.some((person) => other.toWhom.includes(person));
+  return one.what === other.what && one.where === other.where && isForSame;
 }
 
 export function plansOf(execution: TaskExecution): StepPlans {

@@ -6,7 +6,7 @@ import { createStoppedTaskResult, isStoppedElsewhere, stoppedAnswer } from '#sha
 import { waitingText, withTakenBack } from '#shared/tasks/unsent-text.ts';
 import type { ConversationMessage as SavedMessage } from '#shared/turns/history.ts';
 import { unfinishedAnswer } from '#shared/turns/interrupted.ts';
-import { beginsWithNo } from '#shared/turns/plain-no.ts';
+import { callsOff } from '#shared/turns/plain-no.ts';
 import { waitsForDecision } from '#shared/turns/proposal.ts';
 import type { Reason } from '#shared/turns/reasons.ts';
 import type {
@@ -320,7 +320,7 @@ export function createAskTurns(
       joinLine(waiting, task.id, () => startNext(viewId));
       expectWords(viewId);
       // Heard only after the end, a no would come too late. What else it says is asked then.
-      if (beginsWithNo(message) && proposals.isRunning(task.id)) stopAssistantGeneration();
+      if (callsOff(message) && proposals.isRunning(task.id)) stopAssistantGeneration();
       return { queued: true };
     },
 
