@@ -412,6 +412,8 @@ test.each([
   ['buy', false],
   ['set_status', false],
   ['flight_check_in', false],
+  ['check_off', false],
+  ['clear_list', false],
   ['find_or_create_contact', false],
   ['search_and_replace', false],
   ['check_in_times', true],

@@ -145,7 +145,7 @@ test.each([
   ['14  Bread  Lea\n3  Milk  Tom', 'Bread; Lea'],
   // Nobody knows which is meant, or the line says nothing more.
   ['#14 Bread\n#14 Milk', ''],
-  ['Id: 14\nWhat: Bread', ''],
+  ['Id: 14\nId: 15\nWhat: Bread', ''],
   ['14.50 for bread\n14 May: milk\n114 | Tea', ''],
 ])('in %j, 14 is %j', (result, apart) => {
   const body = { id: 14, amount: 3 };
@@ -155,6 +155,15 @@ test.each([
     const line = result.split('\n').find((one) => /\b14\b.*Bread|Bread.*\b14\b/.test(one));
     expect(recordsBefore(body, transcript)).toEqual(apart ? [line] : []);
   }
+});
+
+test('a record that an app tells in lines of their own is named and kept whole', () => {
+  const result = '# Work permits\nid: 904\ntags: work\n\n# Wi-Fi\nid: 905\ntags: home';
+  const transcript = [{ tool: 'search', arguments: {}, result }];
+  expect(namesOfIds({ ids: [904] }, transcript)).toEqual([
+    { id: '904', name: '', apart: '# Work permits; tags: work' },
+  ]);
+  expect(recordsBefore({ ids: [904] }, transcript)).toEqual(['# Work permits | id: 904 | tags: work']);
 });
 
 test('a line that was read again counts as it stands now', () => {

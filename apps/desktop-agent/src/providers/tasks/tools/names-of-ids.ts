@@ -180,7 +180,9 @@ function nameless(id: unknown, own: readonly JsonRecord[], told: readonly JsonRe
 }
 
 function namedByLine(id: unknown, line: string): NamedId | undefined {
-  const cells = line.split(/\s*[|\t]\s*|\s+—\s+|\s{2,}/).filter((cell) => cell && !isSame(cell, id));
+  const cells = line
+    .split(/\s*[|\t]\s*|\s+—\s+|\s{2,}/)
+    .filter((cell) => cell && !isSame(cell, id) && !OWN_ID_LINE.test(cell));
   return line ? { id: String(id), name: '', apart: cutWords(cells.join('; '), LONGEST_NAME) } : undefined;
 }
 
@@ -271,8 +273,19 @@ function linesIn(transcript: Transcript): string[] {
     const isText = typeof said === 'string' && !isErrorEntry(entry) && parseJson(said) === undefined;
     return isText ? [[providerCallKey(entry), said] as const] : [];
   });
-  const lines = [...new Map(texts).values()].flatMap((text) => text.split('\n'));
-  return [...new Set(lines.map((line) => line.trim()))];
+  return [...new Set([...new Map(texts).values()].flatMap(linesOf))];
+}
+
+const OWN_ID_LINE = new RegExp(String.raw`^\W*(?:[\w ]* )?${ID_WORD}\W+[\w.-]*\d[\w.-]*\W*$`, 'i');
+
+/** The lines of a text. A record whose id stands on a line of its own is one line. */
+function linesOf(text: string): string[] {
+  return text.split(/\n\s*\n/).flatMap((block) => {
+    const lines = block.split('\n').flatMap((line) => line.trim() || []);
+    const [id, ...others] = lines.filter((line) => OWN_ID_LINE.test(line));
+    const isTable = lines.some((line) => line !== id && /^\W*\d/.test(line));
+    return id && others.length === 0 && !isTable ? [lines.join(' | ')] : lines;
+  });
 }
 
 /**

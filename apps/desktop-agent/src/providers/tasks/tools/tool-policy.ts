@@ -21,7 +21,7 @@ const CHANGES = [
   'process(?=_(?:an?_)?(?:order|payment|refund))|(?:checkout|order)$',
   'place(?=_(?:an?_)?(?:bid|order))|post(?=_(?:comment|message|reply))',
   'book(?=_(?:an?_)?(?:appointment|flight|hotel|room|seat|slot|table|ticket|trip))',
-  `check(?=_(?:in|out)(?:_|$))(?!_(?:in|out)_(?:${TELLS})$)`,
+  `check(?=_(?:in|out|off)(?:_|$))(?!_(?:in|out)_(?:${TELLS})$)`,
   'schedule(?=_(?:an?_)?(?:call|event|job|meeting|message|post))|transfer(?=_(?:funds|money|to))',
 ].join('|');
 /** Elsewhere these are mostly nouns. */
@@ -29,6 +29,8 @@ const CHANGES_FIRST = [
   'accept|apply|confirm|decline|deploy|disable|enable|mark|put|reject|replace|reset|restart|set|change(?=_status$)|share(?=_(?:items?|list|photos?)$)',
   // These are nouns also at the beginning of `order_status`.
   `(?:book|change|charge|checkout|close|complete|move|order|place|post|refund|register|request|schedule|share|start|stop|transfer)(?!_(?:${TELLS})$)`,
+  'activate|clear|clone|copy|deactivate|decrement|drop|duplicate|empty|flush|import|increment|install|lock|mute|pin|purge',
+  'restore|revert|revoke|swap|sync|tick|toggle|uncheck|undo|uninstall|unlock|unpin|untick|wipe',
 ].join('|');
 const READS =
   /(?:^|_)(?:availability|browse|check|count|describe|details|fetch|find|get|info|list|lookup|query|read|resolve|retrieve|search|show|status|view)(?:_|$)/;
