@@ -62,8 +62,6 @@ export interface PageSessions {
   drive(view: PageView): () => void;
   /** Waits while something that the person has typed is on its way from one view of the window to another. */
   untilTyped(view: PageView, limitMs: number): Promise<void>;
-  /** Gives the view the keyboard for automation, and not for the person. */
-  takeKeyboard(view: PageView): Promise<void>;
   /** Whether a dialog or menu has the keyboard of the view's window. Behind it no view gets that. */
   isBehindPanel(view: PageView): boolean;
   /** Keeps every key but the loan's from the view's documents, until the keyboard is given back. */

@@ -28,6 +28,9 @@ interface Begun<Result> {
   readonly result: Promise<Result>;
 }
 
+/** Views tell a moment late that they have got or lost the keyboard. */
+const SETTLED_MS = 150;
+
 /** A page that does not answer keeps the keyboard, and the next step, no longer than this. */
 const LENT_LIMIT_MS = 1_000;
 /** The next loan must not begin among the person's keys, unless their own page hangs. */
@@ -46,18 +49,14 @@ export function createKeyboard(
   views: Views,
   sessions: Pick<
     PageSessions,
-    | 'catchStrayKeys'
-    | 'heir'
-    | 'isBehindPanel'
-    | 'leaveKeyboardTo'
-    | 'leftView'
-    | 'takeKeyboard'
-    | 'untilTyped'
+    'catchStrayKeys' | 'heir' | 'isBehindPanel' | 'leaveKeyboardTo' | 'leftView' | 'untilTyped'
   >,
 ): Keyboard {
   const inTurn = createSequence();
   /** Settles when all that has come so far is done. */
   let done: Promise<unknown> = Promise.resolve();
+  let owner: PageView | undefined;
+  let returnedAt = Number.NEGATIVE_INFINITY;
   /** By window that the person is not in: who had its keyboard before automation came. */
   const unnoticed = new Map<ShellWindow, { readonly heir: PageView; timer?: NodeJS.Timeout }>();
 
@@ -104,19 +103,24 @@ export function createKeyboard(
     await sessions.untilTyped(view, RETURN_LIMIT_MS);
     // What was typed has opened a dialog.
     if (sessions.isBehindPanel(view)) return borrow(view, work, until, key);
-    const owner =
-      views.all.find(({ window, state }) => window === view.window && state.focused) ??
-      (await sessions.leftView(view));
+    // While the person was in automation's own view nothing was lent, and they may just have gone on to another. Or they
+    // have just come there.
+    const isSettling = owner !== view && !view.state.focused && performance.now() - returnedAt <= SETTLED_MS;
+    if (!isSettling || owner?.window !== view.window)
+      owner =
+        views.all.find(({ window, state }) => window === view.window && state.focused) ??
+        (await sessions.leftView(view));
     // The person may be closing the tab that has it.
     const lent = owner && owner !== view ? await takeFrom(owner, view, key).catch(ignoreGone) : undefined;
     try {
       for (let misses = 0; ; misses++) {
-        await focusKeepingCaret(view, sessions);
+        await focusKeepingCaret(view);
         const begun = await begin(work);
         if (misses === MOST_MISSES || !(await lent?.hasMissed())) return begun;
       }
     } finally {
-      if (lent) await settledSoon(lent.giveBack(), RETURN_LIMIT_MS);
+      if (lent && !owner?.state.closed) await settledSoon(lent.giveBack(), RETURN_LIMIT_MS);
+      returnedAt = performance.now();
       // The person has gone to another window meanwhile.
       if (owner && (await sessions.heir(owner).catch(ignoreGone)))
         await sessions.leaveKeyboardTo(owner).catch(ignoreGone);
@@ -145,7 +149,7 @@ export function createKeyboard(
     unnoticed.set(window, loan);
     clearTimeout(loan.timer);
     try {
-      await focusKeepingCaret(view, sessions);
+      await focusKeepingCaret(view);
       return await begin(work);
     } finally {
       // They may have come back in this moment.
@@ -197,14 +201,11 @@ async function isChoosing({ frames }: PageView): Promise<boolean> {
 }
 
 /** A view that gets the keyboard gives it to its main frame, and the field in an embedded one loses the caret. */
-async function focusKeepingCaret(
-  view: PageView,
-  sessions: Pick<PageSessions, 'takeKeyboard'>,
-): Promise<void> {
+async function focusKeepingCaret(view: PageView): Promise<void> {
   const frame = await frameWithCaret(view);
   // A busy frame does both later, in this order.
   if (frame) await settledSoon(frame.call(holdCaret, []));
-  await sessions.takeKeyboard(view);
+  await view.focus();
   if (frame) await settledSoon(frame.call(restoreCaret, []));
 }
 

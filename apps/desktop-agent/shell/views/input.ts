@@ -95,8 +95,8 @@ export async function sendKey(session: EngineSession, stroke: KeyStroke, locatio
 }
 
 /** Keys never reach a view that has not the keyboard. */
-async function takeKeyboard(live: LiveView): Promise<void> {
-  if (!live.state.current.focused) await live.takeKeyboard();
+async function takeKeyboard({ state, view }: LiveView): Promise<void> {
+  if (!state.current.focused) await view.focus();
 }
 
 function describeKey(stroke: KeyStroke) {

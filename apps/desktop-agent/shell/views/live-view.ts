@@ -34,8 +34,6 @@ export interface LiveView {
   readonly targetId: string;
   /** Only the shell knows of it. */
   readonly helper: boolean;
-  /** At once, also while the keyboard is lent. */
-  takeKeyboard(): Promise<void>;
   /** Its page can be spoken to. */
   readonly ready: boolean;
   /** Sessions of the page and of its frames with a process of their own. */

@@ -147,7 +147,6 @@ export function createPageSessions(views: OwnViews, windows: Pick<Windows, 'all'
       await untilCalledTells(live);
       await live.returning;
     },
-    takeKeyboard: (view: PageView) => liveOf(view).takeKeyboard(),
     isBehindPanel: ({ window }: PageView) => isKeyboardKept(window),
     async catchStrayKeys(view: PageView, owner: PageView, loan: KeyboardLoan) {
       const live = liveOf(owner);

@@ -4,11 +4,10 @@ import type { KeyboardLoan } from '../pages/keys.in-page.ts';
 import { keyboardLoanProgram, LOAN_IS_USED } from '../pages/page-program.ts';
 import type { ShellWindow } from '../types/index.ts';
 import type { LiveView } from './live-view.ts';
-import { beginLoan, claimKeyboard, type Loan } from './loans.ts';
 import {
   followPress,
   hearTypedAhead,
-  receiverOf,
+  noteLoan,
   returnCaught,
   type StrayKey,
   type StrayPlace,
@@ -25,19 +24,19 @@ export interface LentKeyboard {
    */
   hasMissed(): Promise<boolean>;
   /**
-   * Gives the keyboard back to its owner, or to where they have gone meanwhile. There they get all keys that went astray
-   * before any new one. Tells whether there were any.
+   * Gives the keyboard back to its owner, who then gets all keys that went astray before any new one. Tells whether there
+   * were any.
    */
   giveBack(): Promise<boolean>;
 }
 
 interface Catcher {
-  readonly loan: Loan;
-  /** The one that automation presses, if any. */
-  readonly key: string | null;
+  readonly live: LiveView;
+  readonly loan: KeyboardLoan;
   readonly strokes: StrayKey[];
   /** The loan's key, where the frame page has heard it: automation's or the person's. */
   readonly sameKeys: StrayKey[];
+  isReturning?: boolean;
 }
 
 /** How many panels each window has open. What is typed there is for them alone. */
@@ -58,12 +57,12 @@ const catchers = new WeakMap<LiveView['own'], Catcher>();
 export async function catchStrayKeys(
   live: LiveView,
   owner: LiveView,
-  terms: KeyboardLoan,
+  loan: KeyboardLoan,
 ): Promise<LentKeyboard> {
-  const loan = beginLoan(live, receiverOf(live.own) ?? owner);
-  const catcher: Catcher = { loan, key: terms.key, strokes: [], sameKeys: [] };
+  const catcher: Catcher = { live, loan, strokes: [], sameKeys: [] };
   catchers.set(live.own, catcher);
-  const told = Promise.allSettled(live.frames.all.map((frame) => frame.evaluate(keyboardLoanProgram(terms))));
+  noteLoan(live, loan.until);
+  const told = Promise.allSettled(live.frames.all.map((frame) => frame.evaluate(keyboardLoanProgram(loan))));
   await Promise.race([told, sleep(LOAN_PATIENCE_MS, undefined, { ref: false })]);
   return {
     async hasMissed() {
@@ -80,7 +79,8 @@ export async function catchStrayKeys(
       return isMissed;
     },
     async giveBack() {
-      await returnCaught(loan, catcher.strokes).finally(loan.end);
+      catcher.isReturning = true;
+      await returnCaught(live, owner, catcher.strokes);
       if (catchers.get(live.own) === catcher) catchers.delete(live.own);
       return catcher.strokes.length > 0;
     },
@@ -94,8 +94,8 @@ export async function catchStrayKeys(
 export function hearPress(live: LiveView, pressedAt: number): void {
   const lent = catchers.get(live.own);
   // Without a key it may be automation's own press.
-  const isPersons = lent !== undefined && (lent.loan.to !== live || lent.key !== null);
-  if (isPersons && lent.loan.state !== 'returning') void claimKeyboard(live);
+  const isPersons = lent?.live === live && lent.loan.key !== null;
+  if (isPersons && !lent.isReturning) lent.strokes.push({ key: '', pressedIn: live, pressedAt });
   else followPress(live, pressedAt, isPersons);
 }
 
@@ -113,11 +113,11 @@ async function hasHadKey({ frames }: LiveView, mayHaveHadIt: boolean): Promise<b
 /** Takes in a key that came to a view, or to the frame page of its window, and was not meant for it. */
 export function hearStrayKey(live: LiveView, stroke: StrayKey, at: StrayPlace): void {
   const lent = catchers.get(live.own);
-  const catcher = lent?.loan.state === 'lent' ? lent : undefined;
+  const catcher = lent?.isReturning ? undefined : lent;
   // Whoever has pressed it does so again.
   if (stroke.isOfLoan) catcher?.sameKeys.unshift(stroke);
-  else if (!catcher || (at === 'view' && catcher.loan.to !== live)) hearTypedAhead(live, stroke, at);
+  else if (!catcher || (at === 'view' && catcher.live !== live)) hearTypedAhead(live, stroke, at);
   // The frame page cannot tell automation's key from the person's, and that one must never reach the person's page.
-  else if (at !== 'view' && stroke.key === catcher.key) catcher.sameKeys.push(stroke);
+  else if (at !== 'view' && stroke.key === catcher.loan.key) catcher.sameKeys.push(stroke);
   else catcher.strokes.push(stroke);
 }

@@ -25,7 +25,6 @@ import { createDocumentGate } from './document-gate.ts';
 import { createFrames } from './frames.ts';
 import { createInput } from './input.ts';
 import type { LiveView } from './live-view.ts';
-import { claimKeyboard } from './loans.ts';
 import { createNavigation } from './navigation.ts';
 import { createPast } from './past.ts';
 import { createPictures } from './pictures.ts';
@@ -151,12 +150,6 @@ export async function createView(parts: ViewParts): Promise<LiveView> {
       return targetId;
     },
     helper: parts.kind.helper ?? false,
-    async takeKeyboard() {
-      const isInFront = own.window.state.focused;
-      if (!state.current.focused) live.calledAt = performance.now();
-      await own.link.command('focus', key, state.current.focused);
-      if (live.pretenders > 0 && isInFront) parts.gotKeyboard(live);
-    },
     get ready() {
       return ready && !state.current.closed;
     },
@@ -274,8 +267,10 @@ export async function createView(parts: ViewParts): Promise<LiveView> {
     keepRendering: place.keepRendering,
     raise: (above?: PageView) => own.raise(view, above),
     async focus() {
-      await claimKeyboard(live);
-      await live.takeKeyboard();
+      const isInFront = own.window.state.focused;
+      if (!state.current.focused) live.calledAt = performance.now();
+      await own.link.command('focus', key, state.current.focused);
+      if (live.pretenders > 0 && isInFront) parts.gotKeyboard(live);
     },
     pretendFocus: createPretence(live),
     moveTo,
@@ -284,8 +279,7 @@ export async function createView(parts: ViewParts): Promise<LiveView> {
     ...createNavigation(live),
     ...createQuestions(live, posts),
     ...createInput(live, parts.sharedRules),
-    receiveTyping: (first?: KeyStroke, ready?: Promise<unknown>) =>
-      receiveTyping(live, first, ready, claimKeyboard(live)),
+    receiveTyping: (first?: KeyStroke, ready?: Promise<unknown>) => receiveTyping(live, first, ready),
     returnTyping: () => returnTyping(live),
     ...createPictures(live, parts.engine, parts.folder, place.keepRendering),
     ...createSound(live),
