@@ -61,6 +61,8 @@ test('a task shows its page, the seam is dragged, and Escape closes one layer at
   await page.keyboard.press('Escape');
   await page.getByRole('menu').waitFor({ state: 'hidden' });
   expect(await page.locator('.task-chat').isVisible()).toBe(true);
+  // What is pressed while the web page gets the keyboard back is meant for that.
+  await page.locator('body:not([data-gives-keyboard])').waitFor();
   await page.keyboard.press('Escape');
   await page.locator('.task-chat').waitFor({ state: 'hidden' });
   await expect.poll(pageWidth, PATIENT).toBe(await room());

@@ -170,6 +170,12 @@ test('a shared automation runs only once it is agreed to; an approval outlasts a
 
   // Only whoever runs it again is asked again.
   await run();
+  await shell.getByRole('button', { name: 'Approve', exact: true }).waitFor();
+  service.reply('interpretVoiceApproval', { result: { decision: 'approve', confidence: 1 } });
+  await shell.locator('#command').fill('Yes, post it');
+  await shell.locator('#command').press('Enter');
+  await says(shell, 'Yes, post it');
+  await says(shell, 'press “Approve”');
   await press(shell, 'Approve');
   await expect.poll(attempts).toEqual([1, 0]);
   await shell.reload();

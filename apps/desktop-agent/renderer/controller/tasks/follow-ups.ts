@@ -9,10 +9,9 @@ import type { PageParts } from '../page-parts.ts';
 import { automationAgain } from './automation-again.ts';
 import { isApprovedWorkGoingOn } from './conversation/approved-work.ts';
 import { leaveUsedButton } from './conversation/leave-used-button.ts';
+import { sayMeanwhile } from './conversation/say-meanwhile.ts';
 import { hasPendingTurn } from './pending-turn.ts';
 import { WEBSITE_QUESTION } from './website-question.ts';
-
-const PRESS_BUTTON = 'Press the button above to go ahead';
 
 /**
  * Asks the task on screen, after the turn that still runs: a new one at once would end it. That of another window may be
@@ -74,9 +73,14 @@ async function followHeard(
   const approval = page.stores.tabs.session(taskId)?.inlineApproval;
   if (!(await heard)) return void page.followUps.drain(taskId);
   for (const message of messages) page.followUps.drop(taskId, message);
-  // The words of a yes press no button.
-  if (approval && page.stores.tabs.session(taskId)?.inlineApproval === approval)
-    window.OrvanRenderer.surfaceState('taskComposer').patch('command', { placeholder: PRESS_BUTTON });
+  if (!approval || page.stores.tabs.session(taskId)?.inlineApproval !== approval) return;
+  sayMeanwhile(page, taskId, (output) => {
+    for (const message of messages) output.append('user', page.conversation.redactSensitiveMessage(message));
+    output.append(
+      'assistant',
+      `A yes in words runs nothing. To go ahead, press “${approval.options.confirmLabel}”.`,
+    );
+  });
 }
 
 /** What needs the page of a step that waits for approval is asked again after the decision. */

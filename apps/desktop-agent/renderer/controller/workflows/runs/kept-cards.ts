@@ -10,6 +10,7 @@ import { isPendingApproval, type PendingApproval, type WorkflowRun } from '#shar
 import type { ConversationMessage } from '../../../contracts/tasks/conversation/conversation.ts';
 import type { InlineApprovalOptions } from '../../../contracts/tasks/conversation/task-inline-approval.ts';
 import type { PageParts } from '../../page-parts.ts';
+import { sayMeanwhile } from '../../tasks/contract.ts';
 import type { Setback } from './run-conversation.ts';
 
 export interface AskedCard {
@@ -28,18 +29,11 @@ const SETBACKS: Readonly<Record<Setback, string>> = {
 /** Cards that went because the person wrote something, which may refuse or change what they ask. By run. */
 const unanswered = new Map<string, AskedCard & Pick<PendingApproval, 'token' | 'steps'>>();
 
-export function keepDecision(
-  { outputs, history, conversation }: PageParts,
-  taskId: string,
-  isApproved: boolean,
-  asked: AskedCard,
-): void {
-  const decision = decisionOn({ history }, isApproved ? APPROVED : DISCARDED, asked);
-  const output = outputs.capture(taskId);
-  const isWorking = output.isVisible() && conversation.conversationMessages().at(-1)?.transient === true;
-  if (isWorking) conversation.removeTransientWorkingMessage();
-  output.append('assistant', asked.card.detail ?? '', [], { decision });
-  if (isWorking) conversation.appendRespondingMessage();
+export function keepDecision(page: PageParts, taskId: string, isApproved: boolean, asked: AskedCard): void {
+  const decision = decisionOn(page, isApproved ? APPROVED : DISCARDED, asked);
+  sayMeanwhile(page, taskId, (output) =>
+    output.append('assistant', asked.card.detail ?? '', [], { decision }),
+  );
 }
 
 /** The last approval did not lead to what it was for. Unless it was withdrawn, it has been used all the same. */
