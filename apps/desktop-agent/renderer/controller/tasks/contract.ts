@@ -9,7 +9,6 @@ export {
 export { sharedAnswerHandlers } from './conversation/answer-handlers.ts';
 export { showApprovedWork } from './conversation/approved-work.ts';
 export { leaveUsedButton } from './conversation/leave-used-button.ts';
-export { sayMeanwhile } from './conversation/say-meanwhile.ts';
 export { askNext, hearWaiting, isQueued } from './follow-ups.ts';
 export { hasPendingTurn, isTurnWorking, turnSources } from './pending-turn.ts';
 export { RUN_INTERRUPTED } from './results/workflow-recovery.ts';

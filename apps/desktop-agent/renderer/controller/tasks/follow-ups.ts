@@ -9,7 +9,6 @@ import type { PageParts } from '../page-parts.ts';
 import { automationAgain } from './automation-again.ts';
 import { isApprovedWorkGoingOn } from './conversation/approved-work.ts';
 import { leaveUsedButton } from './conversation/leave-used-button.ts';
-import { sayMeanwhile } from './conversation/say-meanwhile.ts';
 import { hasPendingTurn } from './pending-turn.ts';
 import { WEBSITE_QUESTION } from './website-question.ts';
 
@@ -70,17 +69,8 @@ async function followHeard(
   messages: readonly string[],
   heard: Promise<boolean>,
 ): Promise<void> {
-  const approval = page.stores.tabs.session(taskId)?.inlineApproval;
   if (!(await heard)) return void page.followUps.drain(taskId);
   for (const message of messages) page.followUps.drop(taskId, message);
-  if (!approval || page.stores.tabs.session(taskId)?.inlineApproval !== approval) return;
-  sayMeanwhile(page, taskId, (output) => {
-    for (const message of messages) output.append('user', page.conversation.redactSensitiveMessage(message));
-    output.append(
-      'assistant',
-      `A yes in words runs nothing. To go ahead, press “${approval.options.confirmLabel}”.`,
-    );
-  });
 }
 
 /** What needs the page of a step that waits for approval is asked again after the decision. */

@@ -9,8 +9,8 @@ import {
 import { isPendingApproval, type PendingApproval, type WorkflowRun } from '#shared/workflows/run.ts';
 import type { ConversationMessage } from '../../../contracts/tasks/conversation/conversation.ts';
 import type { InlineApprovalOptions } from '../../../contracts/tasks/conversation/task-inline-approval.ts';
+import type { TaskOutput } from '../../../contracts/tasks/conversation/task-output.ts';
 import type { PageParts } from '../../page-parts.ts';
-import { sayMeanwhile } from '../../tasks/contract.ts';
 import type { Setback } from './run-conversation.ts';
 
 export interface AskedCard {
@@ -31,9 +31,39 @@ const unanswered = new Map<string, AskedCard & Pick<PendingApproval, 'token' | '
 
 export function keepDecision(page: PageParts, taskId: string, isApproved: boolean, asked: AskedCard): void {
   const decision = decisionOn(page, isApproved ? APPROVED : DISCARDED, asked);
-  sayMeanwhile(page, taskId, (output) =>
+  tellMeanwhile(page, taskId, (output) =>
     output.append('assistant', asked.card.detail ?? '', [], { decision }),
   );
+}
+
+/** What a card has taken for its answer. A yes in words leaves it open, and is told so. */
+export function keepWords(
+  page: PageParts,
+  taskId: string,
+  said: string,
+  openCard: InlineApprovalOptions | null,
+): void {
+  tellMeanwhile(page, taskId, (output) => {
+    output.append('user', page.conversation.redactSensitiveMessage(said));
+    if (openCard)
+      output.append(
+        'assistant',
+        `A yes in words runs nothing. To go ahead, press “${openCard.confirmLabel}”.`,
+      );
+  });
+}
+
+/** Adds to a conversation before the line that says that something goes on there. */
+function tellMeanwhile(
+  { outputs, conversation }: PageParts,
+  taskId: string,
+  tell: (output: TaskOutput) => void,
+): void {
+  const output = outputs.capture(taskId);
+  const isWorking = output.isVisible() && conversation.conversationMessages().at(-1)?.transient === true;
+  if (isWorking) conversation.removeTransientWorkingMessage();
+  tell(output);
+  if (isWorking) conversation.appendRespondingMessage();
 }
 
 /** The last approval did not lead to what it was for. Unless it was withdrawn, it has been used all the same. */

@@ -45,6 +45,7 @@ function converse(replies: object[], answers: (string | null)[] = [], stored?: W
     return path.endsWith('/draft') ? { ok: true } : replies.shift();
   };
   const onDecided = vi.fn();
+  const onAnswered = vi.fn();
   const onSetback = vi.fn();
   const isAllHeard = vi.fn(async () => true);
   const sources = {
@@ -73,10 +74,12 @@ function converse(replies: object[], answers: (string | null)[] = [], stored?: W
     ...sources,
     ...createRunConversation(sources, {
       owner: () => ({ taskId: 't', epoch: 0 }),
+      onAnswered,
       onDecided,
       onSetback,
       isAllHeard,
     }),
+    onAnswered,
     onDecided,
     onSetback,
     isAllHeard,
@@ -220,7 +223,7 @@ test.each([
 );
 
 test('Cancel ends the run, and so may what is written in place of an answer', async () => {
-  const { drive, posted, taskLifecycle, onDecided } = converse(
+  const { drive, posted, taskLifecycle, onAnswered, onDecided } = converse(
     Array(3).fill({ run: runOf('failed'), isAnswer: true }),
   );
   taskLifecycle.openInlineTaskApproval.mockImplementationOnce(async ({ onRefuse }) => {
@@ -243,11 +246,12 @@ test('Cancel ends the run, and so may what is written in place of an answer', as
   ]);
   // What the steps hold is told by nothing else.
   expect(onDecided.mock.calls).toEqual(Array(2).fill([false, 'Send', expect.anything()]));
+  expect(onAnswered.mock.calls).toEqual([['Rather not', null]]);
 });
 
 test('a yes in words leaves the question open, and a question lets the run wait until it is answered', async () => {
   const run = runOf('needs_approval');
-  const { drive, taskLifecycle } = converse([{ run, isAnswer: true }, { run }]);
+  const { drive, taskLifecycle, onAnswered } = converse([{ run, isAnswer: true }, { run }]);
   taskLifecycle.openInlineTaskApproval.mockImplementationOnce(async ({ onReply }) => {
     expect(await onReply?.('Yes')).toBe(true);
     expect(taskLifecycle.closeInlineTaskApproval).not.toHaveBeenCalled();
@@ -256,6 +260,8 @@ test('a yes in words leaves the question open, and a question lets the run wait 
     return false;
   });
   expect((await drive(invitation('t'))).status).toBe('needs_approval');
+  // What is no answer is asked next, and stands in the conversation with that.
+  expect(onAnswered.mock.calls).toEqual([['Yes', expect.objectContaining({ confirmLabel: 'Approve' })]]);
 });
 
 test('what is typed in the form of an invitation is in the run before a message about it is asked', async () => {

@@ -52,6 +52,8 @@ export interface RunTurn {
   readonly onGoingOn?: (stop: () => void) => () => void;
   /** A card asks for approval. */
   readonly onAsked?: () => void;
+  /** The user has answered a card in words. It stays open after a yes. */
+  readonly onAnswered?: (said: string, openCard: InlineApprovalOptions | null) => void;
   /** The user has decided what a card asks, which goes with that. */
   readonly onDecided?: (isApproved: boolean, what: string, card: InlineApprovalOptions) => void;
   /** What the last approval was for was not done, or perhaps not. */
@@ -259,6 +261,7 @@ export function createRunConversation(sources: RunConversationSources, turn: Run
         await api.json('/api/workflows/resume', { method: 'POST', body: edit }).catch(() => null);
         if (!isAsking) return false;
       }
+      if (isAnswer) turn.onAnswered?.(reply, isRefused ? null : card);
       if (isRefused) {
         chosen.isDecided = true;
         turn.onDecided?.(false, deeds, card);

@@ -9,7 +9,7 @@ import { isRuntimeLost } from '../../../page/utilities/runtime-lost.ts';
 import { feature } from '../../feature.ts';
 import type { PageParts } from '../../page-parts.ts';
 import { askNext, hearWaiting, RUN_INTERRUPTED, showApprovedWork } from '../../tasks/contract.ts';
-import { keepDecision, keepUnanswered, settleUnanswered, tellSetback } from './kept-cards.ts';
+import { keepDecision, keepUnanswered, keepWords, settleUnanswered, tellSetback } from './kept-cards.ts';
 import { createRunConversation, type RunTurn } from './run-conversation.ts';
 import { failedRunResult, hasEnded, isWaiting, runMessage, workflowRunTaskResult } from './run-result.ts';
 
@@ -29,6 +29,7 @@ function converse(page: PageParts, turn: RunTurn): RunConversation {
     {
       ...turn,
       onAsked: () => hearWaiting(page, turn.owner().taskId),
+      onAnswered: (said, openCard) => keepWords(page, turn.owner().taskId, said, openCard),
       onDecided: (isApproved, what, card) =>
         keepDecision(page, turn.owner().taskId, isApproved, { what, card }),
       onSetback: (setback) => tellSetback(page, turn.owner().taskId, setback),
