@@ -165,7 +165,7 @@ export function create({ areas, shell, bridge }: Host): HostArea<Privacy> {
     createPrivacyInsight({
       tabEvents: tabs.tabEvents(),
       settings,
-      inspect: (tab) => inspector.inspect(tab.view),
+      inspect: (tab) => inspector.inspect(tab.view, 'glance'),
       isEligible: (tab) => publicFrontTab() === tab,
       publish(tab, site, insight) {
         const insightExpiresAt = insightWindow?.expiresAt(site) ?? 0;

@@ -76,7 +76,8 @@ export function createWindows(parts: WindowParts): OwnWindows {
   /**
    * On a full disk the engine says so itself, in a bubble inside the window that takes the keyboard in the middle of a
    * word, lies over the tabs and asks to clear what other sites have stored. Nothing turns it off but its own Escape, and
-   * to the display the window is still the active one.
+   * to the display the window is still the active one. The keyboard comes back with the end of the bubble: taken back
+   * earlier, it would bring the Escape to the page.
    */
   async function takeKeyboardBack(window: ShellWindow): Promise<void> {
     const isFull = await requireDiskRoom(parts.folder).then(
@@ -87,7 +88,6 @@ export function createWindows(parts: WindowParts): OwnWindows {
     const isElsewhere = [...windows.keys()].some(({ state }) => state.focused);
     if (isElsewhere || window.state.closed) return;
     await pressEscape();
-    await window.focus();
   }
 
   async function open(given: WindowOptions): Promise<ShellWindow> {

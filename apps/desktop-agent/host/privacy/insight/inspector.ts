@@ -36,8 +36,14 @@ const REFUSED: Refused = Object.freeze({ ok: false });
 const CANCELLED: Refused = Object.freeze({ ok: false, cancelled: true });
 
 export interface PrivacyInspector {
-  /** Refused for a page without a website, and for one that went elsewhere while it was read. */
-  inspect(view: PageView, detail?: SitePrivacyDetail): Promise<PrivacyInspection | { readonly ok: false }>;
+  /**
+   * Refused for a page without a website, and for one that went elsewhere while it was read. A glance is for pages about
+   * which nobody has asked.
+   */
+  inspect(
+    view: PageView,
+    detail?: SitePrivacyDetail | 'glance',
+  ): Promise<PrivacyInspection | { readonly ok: false }>;
   /** Removes what the approved origin keeps. Whether anything remains must be measured afterwards. */
   clearSiteData(view: PageView, origin: string): Promise<{ readonly ok: true } | Refused>;
 }
@@ -60,18 +66,21 @@ export function createPrivacyInspector({
     return cookies?.filter((cookie) => cookieAppliesToHost(cookie, host)) ?? null;
   }
 
-  async function storageOf(view: PageView): Promise<StorageCounts> {
+  async function storageOf(view: PageView, isGlance: boolean): Promise<StorageCounts> {
     if (isProtectedDocument(view, view.state.url)) return NO_STORAGE;
-    return view.call(countStorage, [], { timeoutMs: STORAGE_TIMEOUT_MS }).catch(() => NO_STORAGE);
+    return view.call(countStorage, [isGlance], { timeoutMs: STORAGE_TIMEOUT_MS }).catch(() => NO_STORAGE);
   }
 
   async function inspect(
     view: PageView,
-    detail: SitePrivacyDetail = 'summary',
+    detail: SitePrivacyDetail | 'glance' = 'summary',
   ): Promise<PrivacyInspection | { readonly ok: false }> {
     const host = hostOf(view.state.url);
     if (!host || view.state.closed) return REFUSED;
-    const [cookies, storage] = await Promise.all([siteCookies(view, host), storageOf(view)]);
+    const [cookies, storage] = await Promise.all([
+      siteCookies(view, host),
+      storageOf(view, detail === 'glance'),
+    ]);
     if (view.state.closed || hostOf(view.state.url) !== host) return REFUSED;
 
     const classified = cookies?.map((cookie) => ({

@@ -1,9 +1,10 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 
 import type { Tab } from '../../tabs/contract.ts';
 import { createCookieAgentRecords } from '../consent/memory/records.ts';
 import type { PrivacyInspector } from './inspector.ts';
 import { createSitePrivacy } from './site-privacy.ts';
+import { countStorage } from './storage.in-page.ts';
 
 test('a site whose data is cleared asks again, and is answered again', async () => {
   const records = createCookieAgentRecords();
@@ -25,4 +26,15 @@ test('a site whose data is cleared asks again, and is answered again', async () 
 
   expect(await site.clear(tab.currentUrl)).toMatchObject({ ok: true, privacy: { consent: null } });
   expect(records.skipDiscovery('shop.example')).toBe(false);
+});
+
+test('a page about which nobody has asked is not searched for what would leave a trace of it on the disk', async () => {
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const search = vi.fn(async () => ['one']);
+  vi.stubGlobal('localStorage', { length: 2 });
+  vi.stubGlobal('indexedDB', { databases: search });
+  vi.stubGlobal('caches', { keys: search });
+  expect(await countStorage(true)).toMatchObject({ localStorage: 2, indexedDb: null, cacheStorage: null });
+  expect(search).not.toHaveBeenCalled();
+  expect(await countStorage(false)).toMatchObject({ localStorage: 2, indexedDb: 1, cacheStorage: 1 });
 });

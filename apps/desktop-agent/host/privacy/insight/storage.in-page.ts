@@ -1,8 +1,11 @@
 // Runs apart from the page's own scripts.
 import type { StorageCounts } from '#shared/privacy/contract.ts';
 
-/** Counts what the document's origin keeps, and null for what can't be read. */
-export async function countStorage(): Promise<StorageCounts> {
+/**
+ * Counts what the document's origin keeps, and null for what can't be read. A glance leaves out what the engine can't
+ * look for without writing to the disk that the site was there.
+ */
+export async function countStorage(isGlance: boolean): Promise<StorageCounts> {
   async function count(read: () => number | Promise<number>): Promise<number | null> {
     try {
       const value = await read();
@@ -12,12 +15,13 @@ export async function countStorage(): Promise<StorageCounts> {
     }
   }
 
+  const search = async (read: () => Promise<number>) => (isGlance ? null : count(read));
   const [localEntries, sessionEntries, indexedDb, cacheStorage, serviceWorkers] = await Promise.all([
     count(() => localStorage.length),
     count(() => sessionStorage.length),
-    count(async () => (await indexedDB.databases()).length),
-    count(async () => (await caches.keys()).length),
-    count(async () => (await navigator.serviceWorker.getRegistrations()).length),
+    search(async () => (await indexedDB.databases()).length),
+    search(async () => (await caches.keys()).length),
+    search(async () => (await navigator.serviceWorker.getRegistrations()).length),
   ]);
   return {
     localStorage: localEntries,

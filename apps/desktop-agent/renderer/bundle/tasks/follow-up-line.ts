@@ -18,6 +18,14 @@ const places = new WeakMap<object, Place>();
 /** The conversations in which this window is first. */
 const firstIn = new Set<string>();
 
+/**
+ * The browser begins a record on the disk when a page first asks for its locks. On a full disk it would give none until it
+ * is started again, and lay a card of its own over the window.
+ */
+export function prepareLine(): void {
+  if ('locks' in navigator) navigator.locks.query().catch(() => {});
+}
+
 const lineOf = (threadId: string) => `follow-ups of ${threadId}`;
 
 function holdFirst(threadId: string, end: Promise<unknown>): void {

@@ -97,14 +97,28 @@ it('learns that another window has just asked, and holds up that one while it as
   await Promise.all([behind, first, next]);
 });
 
-it('asks as if alone when the browser gives nobody a lock, as after a full disk', async () => {
+it.each([
+  ['still knows on a full disk that another window asks', true],
+  ['asks as if alone when the disk was full from the start: the browser then gives nobody a lock', false],
+])('%s', async (_what, hadRoom) => {
+  let hasRoom = hadRoom;
+  let givesLocks = false;
+  const begin = () => {
+    givesLocks ||= hasRoom;
+  };
   const locks = {
-    request: (_name: string, _options: object, run: (lock: null) => unknown) => run(null),
+    query: async () => begin(),
+    request(name: string, _options: object, run: (lock: object | null) => unknown) {
+      begin();
+      return run(givesLocks && name !== 'follow-ups of a' ? {} : null);
+    },
   };
   vi.stubGlobal('navigator', { locks });
+  const { queue } = openQueue();
+  hasRoom = false;
   const ask = vi.fn(async () => {});
-  await openQueue().queue.askAlone('a', ask);
-  expect(ask).toHaveBeenCalledExactlyOnceWith(false);
+  await queue.askAlone('a', ask);
+  expect(ask).toHaveBeenCalledExactlyOnceWith(hadRoom);
 });
 
 it('goes on after a while when the window whose turn it is cannot', async () => {

@@ -6,7 +6,7 @@ import type {
 import type { TaskResult, TaskTurnOptions } from '../../contracts/tasks/task-turn.ts';
 import { reviewToken } from './answers/approvals/pending-approval.ts';
 import { isAnsweredByPage } from './engine/turn/local-executor.ts';
-import { askAlone, isNextInLine, joinLine, leaveLine } from './follow-up-line.ts';
+import { askAlone, isNextInLine, joinLine, leaveLine, prepareLine } from './follow-up-line.ts';
 import { asksInWords } from './results/asks-in-words.ts';
 
 interface Waiting {
@@ -16,6 +16,7 @@ interface Waiting {
 
 export function createFollowUpQueue({ task, turn, view }: FollowUpQueueSources): FollowUpQueue {
   let isDisposed = false;
+  prepareLine();
 
   const waitingFor = (taskId: string) => task.session(taskId)?.followUps as Waiting | undefined;
   const isSeen = (taskId: string) => task.currentId() === taskId && task.isShown();
