@@ -475,7 +475,8 @@ function finishPlan(
     stepsOf(plan, facts).map((step) => asAddressed(step, plan, facts)),
     facts,
   );
-  const planned = withUnreadWritten(withPartOfPage(visits, facts), plan, facts);
+  const saving = withLastResultSaved(visits, plan, facts);
+  const planned = withUnreadWritten(withPartOfPage(saving, facts), plan, facts);
   // The hour that a question asks for is not the old one.
   const steps = question.trim() ? planned : planned.map((step) => withStartKept(step, plan, facts));
   const { refuses_pending, refuses } = plan;
@@ -1090,6 +1091,22 @@ function withLettersWritten({ steps = [] }: Plan, gap: string): Step[] {
       writer,
       { ...step, input: { ...input, [name]: '$steps.letter.output.message' }, needs: ['letter'] },
     ];
+  });
+}
+
+/**
+ * "Write a card and save it": small models plan both, and forget to say that the file holds what was written. One that
+ * waits keeps its text.
+ */
+function withLastResultSaved(steps: readonly Step[], plan: Plan, facts: Facts): readonly Step[] {
+  if (tasksGoneOnWith(plan, facts).length > 0) return steps;
+  return steps.map((step, at) => {
+    const before = steps[at - 1];
+    const isLeftOut =
+      step.action === 'create_workspace_file' && !step.input?.content && (step.needs ?? []).length === 0;
+    if (!isLeftOut || !before || !['none', 'read'].includes(effectOf(before))) return step;
+    const content = `$steps.${before.id ?? stepId(at - 1)}.output.message`;
+    return { ...step, input: { ...step.input, content } };
   });
 }
 
