@@ -798,15 +798,18 @@ test('a file that lacks its text gets that of the step which it needs', () => {
   expect(plan({ steps: [poem, step] })).toMatchObject({ task_plan: { steps: [{}, { input }] } });
 });
 
-test.each<[JsonRecord]>([[write], [poem], [browse]])('a file that lacks its text gets what %j gives', (step) => {
-  const input = { path: 'a.txt', content: '$steps.step1.output.message' };
-  const steps = [step, { action: 'create_workspace_file', filename: 'a.txt' }];
-  expect(plan({ steps })).toMatchObject({ task_plan: { steps: [{}, { input }] } });
-  // One that waits has its text.
-  const facts = { ...everything, pendingTask: { action: 'create_workspace_file', content: 'Milk' } };
-  const renamed = plan({ steps, relationship: 'continue_pending' }, facts);
-  expect(JSON.stringify(renamed)).not.toContain('output.message');
-});
+test.each<[JsonRecord]>([[write], [poem], [browse]])(
+  'a file that lacks its text gets what %j gives',
+  (step) => {
+    const input = { path: 'a.txt', content: '$steps.step1.output.message' };
+    const steps = [step, { action: 'create_workspace_file', filename: 'a.txt' }];
+    expect(plan({ steps })).toMatchObject({ task_plan: { steps: [{}, { input }] } });
+    // One that waits has its text.
+    const facts = { ...everything, pendingTask: { action: 'create_workspace_file', content: 'Milk' } };
+    const renamed = plan({ steps, relationship: 'continue_pending' }, facts);
+    expect(JSON.stringify(renamed)).not.toContain('output.message');
+  },
+);
 
 test.each(['$steps.file.output.message', '{{file}}'])('a mail with "%s" holds what the file does', (body) => {
   const file = { ...save('$steps.poem.output.message'), id: 'file' };

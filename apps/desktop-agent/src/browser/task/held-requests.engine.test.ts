@@ -561,6 +561,54 @@ test('who writes on while a message waits for their approval can still approve i
   ]);
 });
 
+const NOTE = '<input name="text" aria-label="Message"><input type="checkbox" name="copy" aria-label="Copy">';
+
+const look: Move = () => act('read', 'browser_find', { text: 'Send' });
+
+test.each<[string, readonly Move[], (to: string) => string]>([
+  ['a form', [], (to) => `<form method="post" action="${to}">${NOTE}<button>Send</button></form>`],
+  [
+    'a form that is looked at once more',
+    [look],
+    (to) => `<form method="post" action="${to}">${NOTE}<button>Send</button></form>`,
+  ],
+  [
+    'a script',
+    [look],
+    (to) =>
+      `<form onsubmit="fetch('${to}', { method: 'POST', body: new URLSearchParams(new FormData(this)) }); return false">${NOTE}<button>Send</button></form>`,
+  ],
+])(
+  'what the person writes on after %s was kept from sending stands on the card, and is sent',
+  async (_, looks, form) => {
+    const { sent, answer } = openChat();
+    const send = click('navigate', 'Send');
+    const afterThem =
+      (move: Move): Move =>
+      async (...seen) => {
+        await task.page.getByLabel('Message').fill('Hello again');
+        await task.page.getByLabel('Copy').check();
+        return move(...seen);
+      };
+    const [next = send, ...others] = looks;
+    await using task = await openTask(form(tabs.serve(answer)), [
+      type('Message', 'Hello'),
+      send,
+      afterThem(next),
+      ...others,
+      send,
+    ]);
+    const paused = await task.run({ requiresCommit: true });
+    expect(paused.approvalPreview?.fields).toEqual([
+      { label: 'Message', value: 'Hello again' },
+      { label: 'Copy', value: 'Yes' },
+    ]);
+    expect(sent).toEqual([]);
+    await task.approve(paused);
+    expect(sent).toEqual(['text=Hello+again&copy=on']);
+  },
+);
+
 test('a task that is stopped after a held press leaves no entry behind that was never saved', async () => {
   const stop = new AbortController();
   const halt: Move = () => {

@@ -106,6 +106,10 @@ export async function hasWrittenSince(page: Page, since: number): Promise<boolea
   return times.some((time) => time == null || time >= since);
 }
 
+/** The same of the person alone, as the last look has found it. */
+export const hasTheirWordsSince = ({ theirInputs }: PageWork, since: number): boolean =>
+  [...theirInputs.values()].some(({ at }) => at >= since);
+
 /** The pages that still have the document in which an automation has worked, and since when it no longer does. */
 const left = new WeakMap<Page, number>();
 

@@ -40,7 +40,7 @@ import {
   wasNotDispatched,
 } from './execute.ts';
 import { observe } from './observe.ts';
-import { droppedTexts, hasWrittenSince, standingText } from './own-words.ts';
+import { droppedTexts, hasTheirWordsSince, hasWrittenSince, standingText } from './own-words.ts';
 import {
   nextProposal,
   refuseAction,
@@ -103,7 +103,11 @@ export async function takeTurn(run: BrowserRun, isLast: boolean): TurnEnd {
   const step = announce(run, proposal);
   const wanted = run.held ? heldStepFor(run, run.held, proposal) : null;
   const stopped = wanted ?? earlierPressFor(run, proposal);
-  if (stopped) {
+  if (stopped && proposal.status === 'action' && (await isWrittenOn(run, stopped))) {
+    // Pressed anew, it sends what stands there now.
+    run.held = null;
+    run.reads.clear();
+  } else if (stopped) {
     // The stopped step itself goes on.
     run.task.diagnostics.pop();
     delete stopped.step.diagnostic.error;
@@ -407,16 +411,17 @@ function heldStepFor(
   return isReplaced ? { ...held, step: { ...step, args: { ...step.args, target: textOf(again) } } } : null;
 }
 
+const takesNothing = ({ requests }: HeldInput) =>
+  requests.every(
+    ({ headers, method, body, url }) => headers && method !== MESSAGE && !body && !URL.parse(url)?.search,
+  );
+
 /**
  * The same for a press before the last one. Where something was done since that it could take along, it is another one.
  */
 function earlierPressFor(run: BrowserRun, next: BrowserProposal): HeldInput | null {
   if (next.status !== 'action') return null;
   const { journal } = run.task;
-  const takesNothing = ({ requests }: HeldInput) =>
-    requests.every(
-      ({ headers, method, body, url }) => headers && method !== MESSAGE && !body && !URL.parse(url)?.search,
-    );
   const isLastChange = ({ entry }: HeldInput) =>
     journal
       .slice(journal.indexOf(entry) + 1)
@@ -430,6 +435,16 @@ function earlierPressFor(run: BrowserRun, next: BrowserProposal): HeldInput | nu
       (held) => isSame(held) && (takesNothing(held) || isLastChange(held)),
     ) ?? null
   );
+}
+
+/** Whether the person has gone on writing since, so that what was held no longer says what they would send. */
+async function isWrittenOn(run: BrowserRun, held: HeldInput): Promise<boolean> {
+  const { page, work } = run;
+  const since = held.seen.at;
+  const isSettled = takesNothing(held) || isSpent(run, held) || isBusy(run, held);
+  if (isSettled || !(await hasWrittenSince(page, since))) return false;
+  await observe(run);
+  return hasTheirWordsSince(work, since);
 }
 
 /** Asks the person whether to send what was held: only they can want that. */
