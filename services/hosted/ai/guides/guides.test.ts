@@ -2287,6 +2287,39 @@ test.each<[string, JsonRecord, string]>([
   expect(guide?.finish(call, facts).result).toMatchObject({ tool: { name: called } });
 });
 
+test.each<[string, string, JsonRecord, boolean]>([
+  ['a short id that only the conversation has', 'u3', {}, true],
+  ['a long one', 'f3a9-77c1-e0', {}, true],
+  [
+    'another one than was found',
+    'u3',
+    { transcript: [{ tool: 'search_people', result: { id: 'u1' } }] },
+    true,
+  ],
+  ['the one that was found', 'u3', { transcript: [{ tool: 'search_people', result: { id: 'u3' } }] }, false],
+  ['one that the person names', 'u3', { request: 'Tell u3 that it is C2' }, false],
+  ['one that cannot be looked up', 'u3', { tools: [] }, false],
+])('whom a message goes to is looked up anew: %s', (_, to, told, isOld) => {
+  const properties = { to: { type: 'string', description: 'Id of the person' }, text: { type: 'string' } };
+  const search = { name: 'search_people', inputSchema: { required: ['name'] } };
+  const facts = {
+    request: 'Sorry, for Ana it is C2',
+    context: { conversationMessages: [{ role: 'assistant', text: `To: ${to}` }] },
+    ...told,
+    tools: [{ name: 'send_message', inputSchema: { properties } }, ...(told.tools ? [] : [search])],
+  };
+  const guide = guideFor({ operation: 'selectProviderToolStepWithAI', facts, signal });
+  const args = { to, text: 'It is C2' };
+  const call = { status: 'tool_call', tool: 'send_message', arguments: args, summary: 'A message to Ana' };
+  const end = (step: JsonRecord) => membersOf(guide?.finish(step, facts).result);
+  if (!isOld) return expect(end(call)).toMatchObject({ arguments: args, summary: call.summary });
+  const { message, insisted } = faultOf(() => end(call));
+  expect(message).toContain(`Only the conversation has to ${to}`);
+  // Nobody can say that it is Ana who gets it.
+  const summary = `An action with the unchecked id “${to}”`;
+  expect(end(membersOf(insisted))).toMatchObject({ arguments: args, summary });
+});
+
 test.each<[string, JsonRecord, string]>([
   ['delete_note', { number: 1 }, 'list_notes'],
   ['deleteNote', { noteNr: '1' }, 'list_notes'],
@@ -2322,6 +2355,7 @@ test.each<[string, JsonRecord, string, string]>([
   ['please add eggs to my notes for Friday', { text: 'eggs' }, 'I added eggs to your notes.', ''],
   ['eggs again please, both', { text: 'eggs' }, 'Both are on your list.', ''],
   ['add eggs and flour', { text: 'eggs' }, 'I added eggs. I could not add flour.', ''],
+  ['delete the milk note, the plants stay', { number: 1 }, 'The milk note is gone. The plants stay.', ''],
   ['delete notes 1008 and 100816', { number: 1008 }, 'Notes 1008 and 100816 are gone.', '100816'],
   ['add eggs in Jottings', { text: 'eggs' }, 'I added eggs in Jottings.', ''],
   ['put eggs on the fridge', { text: 'eggs' }, '“eggs” is on the fridge.', ''],

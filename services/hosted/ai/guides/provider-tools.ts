@@ -131,7 +131,7 @@ export const providerToolGuides = {
   selectProviderToolStepWithAI: guide({
     purpose: `Choose the next call to a tool of the connected app, or end. transcript holds the calls so far and what they gave.
 - goal, when there is one, is your part of the request. userRequest, when it differs, is what the person has said since, such as their answer to your question. Of both, a later line changes earlier ones and leaves the rest of them as it was.
-- Find out ids with reading tools; never make one up. When a result names a further page that the request needs, read it too.
+- Find out ids with reading tools, also those that the conversation has; never make one up. When a result names a further page that the request needs, read it too.
 - A result with "omitted" was too large to show. Read it with ${PROVIDER_EVIDENCE_TOOL}: reference is its resultRef, path a JSON Pointer ("" for all of it), offset and limit count characters of a text or members of a list.
 - A call that changes something is shown to the person and made once they approve. Just give the call. One with "approval" in the transcript has been made: repeat it only when the person wants it more than once, or to read anew what a later change may have altered.
 - What the conversation has of a page, list or record is as it was then, and somebody may have changed it since. Before a call that replaces one, read it anew, and keep all that it has now: quote it only from transcript.
@@ -183,7 +183,19 @@ export const providerToolGuides = {
         // The model may well guess again, and a review can only name what the app has told.
         if (list) return asFields({ status: 'tool_call' as const, tool: { name: list }, arguments: {} });
         if (unknown && !unknown.isTold) {
-          const { id, isSurelyOne } = unknown;
+          const { id, isSurelyOne, isOld } = unknown;
+          if (isOld) {
+            throw new UnfitReply(
+              `Only the conversation has ${id.join(' ')}, and it may stand for another one than the person means. First find that one with a reading tool. If none tells of it, give the same call again.`,
+              // The model's own summary may name another one, and nothing on the card would tell.
+              {
+                ...step,
+                tool,
+                summary: `An action with the unchecked id “${id[1]}”`,
+                isSure: true,
+              } satisfies Step,
+            );
+          }
           throw new UnfitReply(
             `Nothing in the data says what ${id.join(' ')} stands for. First find it with a reading tool.${isSurelyOne ? '' : ' If it is an amount, or you number new records by it, give the same call again.'}`,
             isSurelyOne
@@ -316,7 +328,7 @@ const tellingWords = (text: string) =>
   new Set((text.toLowerCase().match(/\p{L}{4,}|\d{3,}/gu) ?? []).filter((word) => !COMMON.test(word)));
 
 const TELLS_NOT =
-  /(?<!\p{L})(?:not|cannot|no|nicht|kein\p{L}*|still|already|noch|schon)(?!\p{L})|n['’]t(?!\p{L})/iu;
+  /(?<!\p{L})(?:not|cannot|no|nicht|kein\p{L}*|still|already|noch|schon|(?<!(?:an?|my|the|your) )stays?|bleib(?:en|t))(?!\p{L})|n['’]t(?!\p{L})/iu;
 const COUNTS = /(?<!\p{L})(?:both|two|three|four|five|beide[ns]?|zwei|drei|vier|fünf)(?!\p{L})/iu;
 /** Words that an app says otherwise, such as a day, or not at all. To ask once more for them would only take time. */
 const COMMON =
@@ -402,30 +414,35 @@ const FINDS = new RegExp(
 /**
  * The record that a call picks, when no call has read it. A review can only name what the app has told, and whatever
  * the request or the conversation has may stand for another one by now, or for none: "the lunch at 3" is not number 3.
- * Without `isTold` nobody has named it at all. Other ids are long, or words that the app explains. Without `isSurelyOne`
- * it may be an amount, or within the arguments the number of a new record, such as a question of a form.
+ * Without `isTold` nobody has named it at all, or with `isOld` only the conversation, and the app can be asked. Other ids
+ * are long, or words that the app explains. Without `isSurelyOne` it may be an amount, or within the arguments the number
+ * of a new record, such as a question of a form.
  */
 function unreadId({ tool, arguments: args = {} }: ReturnType<typeof callOf>, facts: AnyFacts) {
   const { tools, context, transcript, ...told } = facts;
   const calls = listOf(transcript as Unread<readonly ProviderTranscriptEntry[]>).map(membersOf);
   const onlyFinds = FINDS.test(tool.name);
   if (calls.length > 0 && onlyFinds) return undefined;
-  const { localNow: _, plannerFeedback: _given, ...rest } = membersOf(context);
+  const { localNow: _, plannerFeedback: _given, conversationMessages, ...rest } = membersOf(context);
+  const isSaid = (id: string) => names(conversationMessages, id);
   const given = calls.map((call) => (call.approval ? call : call.result));
-  const { inputSchema } =
-    listOf(tools)
-      .map(membersOf)
-      .find(({ name }) => name === tool.name) ?? {};
+  const offered = listOf(tools).map(membersOf);
+  const { inputSchema } = offered.find(({ name }) => name === tool.name) ?? {};
+  const canFind = offered.some(({ name }) => name !== PROVIDER_EVIDENCE_TOOL && FINDS.test(textOf(name)));
   const { properties, $defs } = membersOf(inputSchema);
   const picks = pickedBy(tool.name, args, tools);
   const unread = Object.entries(args).flatMap(([argument, value]) =>
     idsIn(value, argument, picks)
-      .filter(([member, id]) => SHORT_ID.test(id) || /slug$/i.test(member))
+      .filter(
+        ([member, id]) => SHORT_ID.test(id) || /slug$/i.test(member) || (LONG_ID.test(id) && isSaid(id)),
+      )
       .filter(([, id]) => !names([given, membersOf(properties)[argument], $defs], id))
       .map((id) => {
         const isWithin = [value].flat().some(isRecord);
         const isSurelyOne = !isWithin && (ID.test(id[0]) || NUMBER.test(id[0]));
-        return { id, isWithin, isSurelyOne, isTold: names([told, rest], id[1]) };
+        const isOld = canFind && !onlyFinds && !isWithin && isSaid(id[1]);
+        const isTold = names([told, rest], id[1]) || (!isOld && isSaid(id[1]));
+        return { id, isWithin, isSurelyOne, isOld, isTold };
       }),
   );
   return unread.find(({ isTold }) => !isTold) ?? (onlyFinds ? undefined : unread[0]);
@@ -458,6 +475,8 @@ const pluralOf = (noun: string) => `(?:${RegExp.escape(noun)}e?s|${RegExp.escape
 
 /** Also "INV-2026-119", but no date. */
 const SHORT_ID = /^(?!\d{4}-\d\d-\d\d$)(?:[a-z]{0,4}[-_]?|[a-z]+[-_])\d+(?:[-/]\d+)*$/i;
+/** Nobody makes up such a one, but the conversation may have several. */
+const LONG_ID = /^(?=.*\d)(?=.*[a-z])[\w-]+$/i;
 const ID = /(?:^|_)(?:[giu]|uu)?ids?$|Ids?$/;
 /** What else apps call it. It may also be an amount. */
 const NUMBER =
