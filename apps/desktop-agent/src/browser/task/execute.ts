@@ -208,7 +208,8 @@ async function watchFor(
   const left = { ownFields: fieldsSentWith(step, run.observation), fields, saysNext: saysNext(run, args) };
   // The last page may no longer show it.
   if (leadsOn(run, args)) {
-    noteLeft(run, { ...left, isSent: true });
+    // What was left by going back is left once more.
+    noteLeft(run, { ...left, isSent: left.saysNext });
     return 'open';
   }
   const isField = await isControl(run, args.target, isPartOfField);

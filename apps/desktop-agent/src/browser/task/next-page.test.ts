@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 
 import type { FieldState } from '../targets/field-state.ts';
-import { findShownParts, noteAnswered, noteLeft } from './next-page.ts';
+import { findShownParts, leadsOn, noteAnswered, noteLeft } from './next-page.ts';
 import type { SentPage } from './run-state.ts';
 
 type Answers = Readonly<Record<string, string | boolean>>;
@@ -115,5 +115,27 @@ test.each<[string, SeenPage, SeenPage[], string[], SeenPage, number]>([
     findShownParts(task.sentBefore, before, last);
     leave(last, 'last');
     expect(task.sentBefore.map(({ fields }) => fields[0]?.value)).toEqual(['first', 'last'].slice(-parts));
+  },
+);
+
+test.each([
+  ['Next', 'Step 1 of 3', false, true],
+  ['Next', 'Step 3 of 3', false, false],
+  ['← Back', 'Step 3 of 3', false, true],
+  ['Back', 'Guest', true, true],
+  // It may as well put money on something.
+  ['Back', 'Pledge', false, false],
+])(
+  '"%s" under "%s" leads on in a form, with an earlier part left: %s, %s',
+  (name, heading, hasLeft, leads) => {
+    const run = {
+      task: { requiresCommit: true, sentBefore: hasLeft ? [{ saysNext: true }] : [] },
+      page: { url: () => 'https://stay.example/2' },
+      observation: {
+        snapshot: `- heading "${heading}"\n- button "${name}" [ref=e1]`,
+        forms: [{ references: ['e1'], action: 'https://stay.example/save' }],
+      },
+    };
+    expect(leadsOn(run as unknown as Parameters<typeof leadsOn>[0], { target: 'e1' })).toBe(leads);
   },
 );

@@ -13,12 +13,15 @@ const NEXT =
 /** Some sites call the button so that ends it all. */
 const CONTINUE =
   /^(?:continue|proceed|fortfahren|continuer|continuar|continua|doorgaan|fortsätt|fortsæt|fortsett|kontynuuj|pokračovat|jatka)$/i;
+const BACK =
+  /^(?:(?:go )?back|previous(?: (?:step|page))?|zurück|retour|précédent|atrás|anterior|indietro|voltar|terug|vorige|tillbaka|tilbage|tilbake|wstecz|zpět|takaisin|назад|戻る|上一步)$/i;
 const STEP =
   /\b(?:step|schritt|étape|paso|passo|passaggio|stap|steg|trin|krok|vaihe)\s*(\d+)\s*(?:\/|of|von|sur|de|di|van|av|af|z)\s*(\d+)/i;
 
 /**
- * Whether a press only leads to the next page of a form, whose last page asks the person for all of it. Only where they
- * want it sent, and only by what the page tells everybody: a button that says so, before the last step.
+ * Whether a press only leads to the next page of a form, whose last page asks the person for all of it, or back to the one
+ * before. Only where they want it sent, and only by what the page tells everybody: a button that says so, and for the next
+ * page that this is not the last step.
  */
 export function leadsOn({ task, page, observation }: BrowserRun, args: ToolArguments): boolean {
   const { snapshot, forms } = observation;
@@ -27,6 +30,7 @@ export function leadsOn({ task, page, observation }: BrowserRun, args: ToolArgum
   const form = forms.find(({ references }) => references.includes(args.target ?? ''));
   const host = (url: string) => URL.parse(url)?.hostname ?? '';
   if (!task.requiresCommit || !form || !isSameSite(host(form.action), host(page.url()))) return false;
+  if (BACK.test(name)) return Boolean(step) || task.sentBefore.some((part) => part.saysNext);
   return step ? Number(step) < Number(last) && (NEXT.test(name) || CONTINUE.test(name)) : NEXT.test(name);
 }
 
