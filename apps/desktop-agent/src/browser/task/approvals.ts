@@ -14,11 +14,12 @@ import { currentBrowserExecutionOwner } from '../execution-owner.ts';
 import { focusedReference } from '../session/snapshot-text.ts';
 import { holdsText } from '../targets/field-state.ts';
 import { findElement, releaseHandles } from '../targets/handles.ts';
-import { popupAround } from './around-control.ts';
+import { keepsDetails, popupAround } from './around-control.ts';
 import {
   commitmentSubject,
   contentAround,
   filledFields,
+  hasOwnForm,
   openedOn,
   reviewedContent,
   sendsAllTexts,
@@ -223,7 +224,12 @@ export function isAsShown({ step, reviewed, popup }: BrowserApproval, next: Step
     contentAround(step, reviewed, hasFields),
     contentAround(next, now, hasFields),
   ];
-  return shown.every((text, index) => text !== before[index] || isSame(text, is[index]!));
+  const isBesideForm = hasFields && hasOwnForm(step, reviewed);
+  return shown.every((text, index) =>
+    isBesideForm && index === 0
+      ? keepsDetails(text, before[0], is[0], isSame)
+      : text !== before[index] || isSame(text, is[index]!),
+  );
 }
 
 /** Uses an approval up, without any wait, so that of two grants only one gets it. Its hold is then the taker's. */

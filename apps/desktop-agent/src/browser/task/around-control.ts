@@ -327,6 +327,43 @@ export function choicesBeside(
   return told.slice(0, MOST_LINES).join('\n');
 }
 
+/** The number of a house or a room, a postal code, an address for mail, or a time. */
+const PLACE_OR_TIME =
+  /\d{4}|\p{Lu}[\p{L}-]+\.? \d+[a-z]?(?=,|$)|\d[a-z]? \p{Lu}\p{L}+ \p{Lu}|\S@\S|\d:\d\d|\d\s?[ap]\.?m\b/u;
+
+/**
+ * Whether the details that stood beside a form still do: prices, days, places, and the numbers in the same words. Anything
+ * else there may be an advertisement, which gives way to another.
+ */
+export function keepsDetails(
+  shown: string,
+  before: string,
+  now: string,
+  isSame: (one: string, other: string) => boolean,
+): boolean {
+  const shapeOf = (line: string) => line.replace(/\d+/g, '0');
+  const [stood, lines] = [before.split('\n'), now.split('\n')];
+  const isDetail = (line: string) =>
+    hasPrice(line) ||
+    PLACE_OR_TIME.test(line) ||
+    namesDay(line) ||
+    lines.some((other) => shapeOf(other) === shapeOf(line));
+  return shown
+    .split('\n')
+    .filter((line) => stood.includes(line) && isDetail(line))
+    .every((line) => ['', ...lines].some((other) => isSame(line, other)));
+}
+
+/** "Friday" or "7 Nov". Many short names are words as well. */
+function namesDay(line: string): boolean {
+  const words = line.toLowerCase().match(/\p{L}+|\d+/gu) ?? [];
+  const isNumber = (word = '') => /^\d/.test(word);
+  return words.some(
+    (word, at) =>
+      dayNames().has(word) && (word.length > 4 || isNumber(words[at - 1]) || isNumber(words[at + 1])),
+  );
+}
+
 const MOST_LISTS = 3;
 
 /**

@@ -213,6 +213,12 @@ export function contentAround(
   return [pressSummary(snapshot, control, hasFields), choicesBeside(snapshot, control, isElsewhere)] as const;
 }
 
+/** Whether a control stands in a form of its own. The words beside that may be about it, or an advertisement. */
+export function hasOwnForm({ args }: Step, { snapshot, forms }: Pick<SeenPage, 'snapshot' | 'forms'>) {
+  const control = usedControl(args, snapshot);
+  return typeof formOf(forms, control)?.text === 'string' && itemBeside(snapshot, control) === '';
+}
+
 const formOf = (forms: SeenPage['forms'], reference: string) =>
   forms.find(({ references }) => references.includes(reference));
 
