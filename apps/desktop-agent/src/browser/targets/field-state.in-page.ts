@@ -12,6 +12,8 @@ export interface FieldReading {
   /** The reference that the element had first, where it has another one now: that changes with its name. */
   readonly firstTarget?: string;
   readonly value: string;
+  /** What is typed there only searches the list for which the page draws it. That list is sent, and not this text. */
+  readonly onlySearches?: true;
   /** The value is the person's secret. */
   readonly secret?: true;
   readonly checked: boolean | null;
@@ -210,6 +212,18 @@ export function readField(
   const shown = () => (drawnFor ? selectedIn(drawnFor).join(', ') : field.textContent);
   const value =
     files ?? (field.isContentEditable ? linesInEditor(field as HTMLElement) : (field.value ?? shown()));
+  /** Such a box has no name to be sent by, and the real list is hidden before it. */
+  function isSearchOfList(text: string): boolean {
+    if (!text || field.name || !element.matches('input[role="combobox"], [type="search"]')) return false;
+    const around = element.getRootNode() as Document | ShadowRoot;
+    const fields = [...around.querySelectorAll<HTMLInputElement | HTMLSelectElement>('input, select')];
+    const list = fields[fields.indexOf(field as HTMLInputElement) - 1];
+    if (!list?.matches('[tabindex="-1"]')) return false;
+    const whole = element.parentElement?.closest('[role="combobox"]');
+    if (!list.nextElementSibling?.contains(element) && !whole?.contains(list)) return false;
+    const chosen = list instanceof HTMLSelectElement ? selectedIn(list) : [list.value];
+    return !chosen.some((one) => one.trim() === text.trim());
+  }
   return {
     control: field.isContentEditable && !select ? 'contenteditable' : element.localName,
     ...((element instanceof HTMLInputElement || select?.multiple) && { type: field.type }),
@@ -219,6 +233,7 @@ export function readField(
     ...(typeof calledBefore === 'string' && calledBefore && { calledBefore }),
     ...(typeof firstTarget === 'string' && firstTarget !== target && { firstTarget }),
     value: String(value ?? '').slice(0, 16_000),
+    ...(isSearchOfList(field.value ?? '') && { onlySearches: true }),
     ...(value && isSecretField(element) && { secret: true }),
     checked: typeof field.checked === 'boolean' ? field.checked : null,
     options:

@@ -266,6 +266,7 @@ export function filledFields(
   );
   let real: { readonly label: string; readonly value: string } | null = null;
   const filled = fieldsSentWith({ args }, { snapshot, fieldState, forms }).flatMap((field) => {
+    if (field.onlySearches) return [];
     const node = nodes.get(field.target);
     const role = node?.role ?? '';
     const drawn = {

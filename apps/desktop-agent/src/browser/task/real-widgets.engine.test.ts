@@ -17,6 +17,7 @@ const WIDGETS = {
   slider: ['nouislider', '15.8.1', 'dist/nouislider.min.js', 'dist/nouislider.min.css'],
   list: ['sortablejs', '1.15.7', 'Sortable.min.js'],
   editor: ['quill', '2.0.3', 'dist/quill.js', 'dist/quill.snow.css'],
+  choice: ['tom-select', '2.7.0', 'dist/js/tom-select.complete.min.js', 'dist/css/tom-select.css'],
 } as const;
 type Widget = keyof typeof WIDGETS;
 
@@ -116,6 +117,28 @@ test.for<[string, Widget, string, Move[]]>([
   const ended = await task.run();
   expect(ended).toMatchObject({ ok: true });
   expect(task.steps).toHaveLength(moves.length);
+});
+
+test('what was only searched for in a list is told to the AI, and no card says that it is sent', async ({
+  skip,
+}) => {
+  skip(!folders.has('choice'), 'The widget could not be installed.');
+  const form = `<form><button>Create</button><input name="town" role="combobox" aria-label="Town" value="Graz">
+    <label for="labels">Labels</label><select id="labels" name="labels" multiple><option>billing</select></form>
+    <script>new TomSelect('#labels', { create: true })</script>`;
+  const search: Move = (_, { snapshot }) => {
+    const [, target] = /combobox "Labels".*? \[ref=(\w+)/.exec(snapshot) ?? [];
+    return act('prepare', 'browser_type', { target, text: 'export' });
+  };
+  await using task = await openScriptedTask(tabs, `${await load('choice')}${form}`, [
+    search,
+    on('Create', {}, 'commit'),
+  ]);
+  const { approvalPreview } = await task.run({ requiresCommit: true });
+  expect(task.steps.at(-1)?.journal.at(-1)).toMatchObject({
+    error: expect.stringContaining('only searches'),
+  });
+  expect(approvalPreview?.fields).toEqual([{ label: 'Town', value: 'Graz' }]);
 });
 
 /** A tab with the editor, which is called "Letter". */

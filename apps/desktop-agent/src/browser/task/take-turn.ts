@@ -28,7 +28,7 @@ import { findElement } from '../targets/handles.ts';
 import { isProcedure, notePendingReceipt, settleCache } from './action-cache.ts';
 import { holdsOthersWords, pauseForApproval } from './approvals.ts';
 import { dialogAround } from './around-control.ts';
-import { describeUnnamed, quotedName } from './commitment.ts';
+import { describeUnnamed, fieldsSentWith, quotedName } from './commitment.ts';
 import { verifyCompletion } from './completion.ts';
 import { askUser, MAY_ONLY_READ, stop } from './endings.ts';
 import {
@@ -296,6 +296,13 @@ async function askForApproval(run: BrowserRun, step: Step, { ready, reason }: Br
       'The approved action was executed, but its outcome is not verified. It will not be repeated automatically.';
     return stopBefore(run, step, message);
   }
+  const searched = searchedOnly(run, step);
+  // A model that has been told and repeats itself may mean to send it without.
+  if (searched && !run.task.journal.some(({ error }) => error === searched)) {
+    step.diagnostic.status = 'unverified';
+    run.task.journal.push({ op: 'verify_preparation', ok: false, error: searched });
+    return null;
+  }
   const isTold = saysWhatItPresses(run, step);
   if (ready && isTold) {
     const canCheck = step.proposal.tool === 'browser_click' && !run.hold.session.dialogOpen;
@@ -312,6 +319,16 @@ async function askForApproval(run: BrowserRun, step: Step, { ready, reason }: Br
   }
   run.task.journal.push({ op: 'verify_preparation', ok: false, error: isTold ? reason : UNNAMED });
   return null;
+}
+
+/** Says that something was typed to be chosen in a list, and would not be sent. */
+function searchedOnly({ observation }: BrowserRun, step: Step): string | null {
+  const box =
+    step.proposal.tool === 'browser_click' &&
+    fieldsSentWith(step, observation).find(({ onlySearches }) => onlySearches);
+  return box
+    ? `What is typed in ${box.target} only searches its list, and would not be sent. Choose it there, or empty the box.`
+    : null;
 }
 
 /** What a page asks in a dialog after the approved press, such as "Book this appointment?", was on no card. */
