@@ -19,7 +19,7 @@ import {
   signInExecution,
 } from './records.ts';
 import type { ProviderTaskTools } from './task-tools.ts';
-import { argumentsToSend, redactSensitiveFields, repeatsChange } from './tools/arguments.ts';
+import { argumentsToSend, redactSensitiveFields, repeatsChange, tellingMask } from './tools/arguments.ts';
 import {
   namesAnother,
   namesOfIds,
@@ -240,7 +240,8 @@ function approvalChallenge(
   const isNext = plan.sequence?.transcript.some(({ approval }) => approval);
   // The summary is the AI's, and a tool's result may have dictated it. What will run is said above it.
   const what = tool.title || argumentLabel(tool.name);
-  const body = redactSensitiveFields(publishing().mediaApprovalBody(plan));
+  const sent = publishing().mediaApprovalBody(plan);
+  const body = redactSensitiveFields(sent);
   const named = namesOfIds(body, plan.sequence?.transcript, plan.named);
   const isOther = namesAnother(plan.summary, body, named, plan.sequence?.transcript);
   const summary = review.document
@@ -264,7 +265,7 @@ function approvalChallenge(
     isNext ? 'This next action still needs your approval.' : 'Nothing has changed yet.',
   ];
   const toolName = tool.title || tool.name;
-  const told = withLeftOut(tool.name, body, plan.sequence?.transcript);
+  const told = withLeftOut(tool.name, redactSensitiveFields(sent, tellingMask), plan.sequence?.transcript);
   const { fields, isWhole } = shownArguments(withNamesOfIds(told, named), tool.inputSchema);
   const before = recordsBefore(body, plan.sequence?.transcript);
   return {

@@ -399,7 +399,8 @@ describe('writes', () => {
   test('each write waits for its own approval, arrives as it was shown, and is never made twice', async () => {
     const tasks = await openTestTasks({ tools: NOTES });
     const more = {
-      apiKey: 'k',
+      apiKey: 'k-4711-tulip',
+      password: 'tulip1',
       page_token: 'p2',
       secretary: 'Eva',
       token_limit: 5,
@@ -415,13 +416,16 @@ describe('writes', () => {
       approvalPreview: {
         fields: [
           { label: 'Text', value: 'Milk' },
-          { label: 'Api key', value: '[redacted]' },
+          { label: 'Api key', value: '[redacted], ending in “lip”' },
+          { label: 'Password', value: '[redacted]' },
           { label: 'Page token', value: 'p2' },
           { label: 'Secretary', value: 'Eva' },
           { label: 'Token limit', value: '5' },
           { label: 'Password protected', value: 'Yes' },
         ],
-        requests: [{ path: 'add_note', body: { text: 'Milk', ...more, apiKey: '[redacted]' } }],
+        requests: [
+          { path: 'add_note', body: { text: 'Milk', ...more, apiKey: '[redacted]', password: '[redacted]' } },
+        ],
       },
     });
     expect(

@@ -4,6 +4,7 @@ import type { Options, ValidateFunction } from 'ajv';
 import { canonicalJson, sortedNames } from '#shared/canonical-json.ts';
 import { isRecord, type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
 import { TOKEN_PARAMETER } from '#shared/secrets/secret-names.ts';
+import { MASK } from '#shared/secrets/typed-secrets.ts';
 
 export const MAX_ARGUMENT_BYTES = 65_536;
 export const UNSAFE_KEYS: readonly string[] = ['__proto__', 'prototype', 'constructor'];
@@ -67,15 +68,21 @@ function saysNothingNew(now: unknown, before: unknown): boolean {
   return plain(now) === plain(before);
 }
 
-export function redactSensitiveFields(value: unknown): unknown {
-  if (Array.isArray(value)) return value.map(redactSensitiveFields);
+export function redactSensitiveFields(value: unknown, maskOf = (_secret: unknown) => MASK): unknown {
+  if (Array.isArray(value)) return value.map((item) => redactSensitiveFields(item, maskOf));
   if (!isRecord(value)) return value;
   return Object.fromEntries(
     Object.entries(value).map(([key, member]) => [
       key,
-      isSensitive(key, member) ? '[redacted]' : redactSensitiveFields(member),
+      isSensitive(key, member) ? maskOf(member) : redactSensitiveFields(member, maskOf),
     ]),
   );
+}
+
+/** A mask that tells whoever approves a long secret from another one, and nobody else what it is. */
+export function tellingMask(secret: unknown): string {
+  const isLong = typeof secret === 'string' && secret.length >= 10;
+  return isLong ? `${MASK}, ending in “${secret.slice(-3)}”` : MASK;
 }
 
 /** A yes or no, such as `password_protected`, gives no secret away. */
