@@ -33,7 +33,11 @@ interface Question {
   readonly button: string;
 }
 const LEAVE: Question = { message: 'Leave this page?', button: 'Leave page' };
-const RELOAD: Question = { message: 'Reload this page?', button: 'Reload' };
+const RELOAD: Question = {
+  message: 'Reload this page?',
+  detail: 'What you typed into it will be lost.',
+  button: 'Reload',
+};
 /** An order or a payment must not be repeated by a key that only wanted the page anew. */
 const SEND_AGAIN: Question = {
   message: 'Send the form again?',
@@ -381,7 +385,7 @@ export function createTabNavigation(parts: {
     const losesText = await wouldLose(tab, 'closed');
     const isRefused = tab.answersForm
       ? !(await ask(tab, SEND_AGAIN, losesText))
-      : losesText && !(await ask(tab, RELOAD, true));
+      : losesText && !(await ask(tab, RELOAD, false));
     if (isRefused) return true;
     try {
       if (mode === 'empty-cache-hard') await partitions.get(tab.partition).clearCache();

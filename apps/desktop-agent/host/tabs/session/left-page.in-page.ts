@@ -136,6 +136,13 @@ export function tellWhatIsLeft(
     readonly form?: never;
     readonly autocomplete?: never;
   }
+  interface EnteredText {
+    readonly left: LeftField;
+    readonly former: string;
+    /** The view of the page that it stands in. */
+    readonly view: number;
+    takenBack: number;
+  }
   interface Use {
     readonly field: Field;
     readonly time: number;
@@ -164,7 +171,9 @@ export function tellWhatIsLeft(
   /** Texts that were put back on screen without the page's knowledge, with what the page has there. */
   const shown = new Map<Field, string>();
   /** Fields with a text that was put back. The person has not left them yet, as far as the page knows. */
-  const entered = new Map<Field, { readonly left: LeftField; readonly former: string; takenBack: number }>();
+  const entered = new Map<Field, EnteredText>();
+  /** How often somebody has gone on within the document. */
+  let views = 0;
   /** Choices that were put back, with what stood there. The page's own values may still be on their way. */
   const chosenAgain = new Map<Field, { readonly left: LeftField; readonly former: string }>();
   const takenBack = new WeakSet<LeftField>();
@@ -565,7 +574,9 @@ export function tellWhatIsLeft(
 
   /** Within the document, too: what was written in one view of an application may be gone in the next. */
   function goingOn({ navigationType }: NavigateEvent): void {
-    if (navigationType !== 'replace') tell();
+    if (navigationType === 'replace') return;
+    tell();
+    views += 1;
   }
 
   function submitted(event: Event): void {
@@ -736,7 +747,7 @@ export function tellWhatIsLeft(
       return;
     }
     setValue(field, value);
-    if (!isChoice(field)) entered.set(field, { left, former: now, takenBack: 0 });
+    if (!isChoice(field)) entered.set(field, { left, former: now, view: views, takenBack: 0 });
     field.dispatchEvent(new Event('input', { bubbles: true, composed: true }));
     if (isChoice(field)) field.dispatchEvent(new Event('change', { bubbles: true }));
   }
@@ -756,7 +767,8 @@ export function tellWhatIsLeft(
     for (const [field, text] of entered) {
       if (!field.isConnected) {
         entered.delete(field);
-        missing = [...missing, text.left];
+        // The next chat has a field of its own.
+        if (text.view === views) missing = [...missing, text.left];
       }
       if (isEditor(field) || !putAgain(field)) continue;
       text.takenBack += 1;
@@ -888,7 +900,7 @@ export function tellWhatIsLeft(
       if (focused === editor || !hasKeyboard(editor)) return;
       // An editor that keeps a text of its own has to know where the keyboard is.
       staysEntered = !isTaken;
-      if (staysEntered) entered.set(editor, { left, former: '', takenBack: 0 });
+      if (staysEntered) entered.set(editor, { left, former: '', view: views, takenBack: 0 });
       editor.blur();
       staysEntered = false;
       if (focused instanceof HTMLElement) focused.focus({ preventScroll: true });

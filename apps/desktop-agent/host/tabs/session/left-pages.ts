@@ -59,6 +59,8 @@ const MOST_RETURNS = 5;
 /** What pages send by themselves. Forms are told by the page. */
 const MAY_SAVE: RequestFilter = { types: ['fetch', 'websocket'], schemes: ['http', 'https', 'ws', 'wss'] };
 const NEXT_NEWS_MS = 100;
+/** Many pages send a text, and go on as soon as it is on its way. */
+const SENT_BEFORE_MS = 2_000;
 /** A page that does nothing any more keeps nobody waiting. */
 const STORAGE_LIMIT_MS = 500;
 /** Whoever writes presses the next key sooner, and most sites have answered to a button by then. */
@@ -159,6 +161,7 @@ export function createLeftPages(parts: {
   const inOrder = createSequence();
   /** What the tab's page has yet to be told of. */
   const sentAt = new WeakMap<Tab, number[]>();
+  const lastSentAt = new WeakMap<Tab, number>();
   const saves = createTypedTextSaves({ write: save, tellPerson: parts.tellPerson });
 
   function entryOf({ id, incognito }: Pick<Tab, 'id' | 'incognito'>): TabPages {
@@ -276,8 +279,8 @@ export function createLeftPages(parts: {
       use(tab);
       noteStorageSoon(tab);
     });
-    /** What the present document left at its former places. It holds all of that itself. */
-    let steps = new WeakSet<LeftPage>();
+    /** What the present document left at its former places, with the time when it went on. */
+    let steps = new WeakMap<LeftPage, number>();
     let isReturning = false;
     tab.view.on('stepping', (place) => goesTo(tab, place));
     tab.view.on('navigation-started', ({ url, mainFrame, inPage, returning }) => {
@@ -307,7 +310,7 @@ export function createLeftPages(parts: {
       if (!mainFrame) return;
       isRefused = httpStatus >= 400;
       isUnfinished = false;
-      steps = new WeakSet();
+      steps = new WeakMap();
       const entry = pagesOf.get(tab.id);
       const isBlank = tab.currentUrl === BLANK_URL;
       const goesOn =
@@ -350,13 +353,16 @@ export function createLeftPages(parts: {
         // After a restart Back loads the page of that place by itself.
         const step = { url: present.url, documents: new Map(present.documents) };
         if (!staysLoaded(url, present.url)) entry.past.set(formerPlace, step);
-        steps.add(step);
+        steps.set(step, Date.now());
         present.url = url;
       }
       const page = pastPage(entry, url);
       if (!page) return;
-      // Whoever goes on from there comes to the next step of the same form.
-      const unsent = !steps.has(page) && unsentOf(page);
+      // Whoever goes on from there comes to the next step of the same form. A document may draw its fields anew, without
+      // what was written there; what it has sent meanwhile may have been just that.
+      const leftAt = steps.get(page);
+      const mayBeSent = leftAt !== undefined && (lastSentAt.get(tab) ?? 0) > leftAt - SENT_BEFORE_MS;
+      const unsent = !mayBeSent && unsentOf(page);
       if (unsent) {
         entry.past.set(entry.at, unsent);
         comeBack(tab);
@@ -399,6 +405,7 @@ export function createLeftPages(parts: {
   async function followSending(request: RequestInfo): Promise<void> {
     const tab = tabThatSent(request);
     if (!tab) return;
+    lastSentAt.set(tab, Date.now());
     const times = sentAt.get(tab) ?? [];
     if (times.push(Date.now()) > 1) return;
     sentAt.set(tab, times);
