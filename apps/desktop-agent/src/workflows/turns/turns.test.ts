@@ -231,9 +231,10 @@ test('a message that refuses one step and corrects another does both', async () 
 
 test('who refuses one step and wants the other as it is does not hear that nothing has changed', async () => {
   const { save, run, post, service } = await openTestWorkflows();
-  const invite = (text: string) => ({ skillId: 'invite', inputs: { text, to: 'ada@x.io' } });
+  const guests = { to: 'ada@x.io', attendees: 'ada@x.io' };
+  const invite = (text: string) => ({ skillId: 'invite', inputs: { text, ...guests } });
   const started = await run((await save({ name: 'Invite', steps: ['Tea', 'Jam'].map(invite) })).id);
-  const say = async (refuses: string[]) => {
+  const say = async (refuses: string[], attendees: string | string[] = 'ada@x.io') => {
     service.reply('planConversationTurn', () => {
       const details = {
         relationship: 'continue_pending',
@@ -243,7 +244,7 @@ test('who refuses one step and wants the other as it is does not hear that nothi
       };
       const invitation = {
         title: 'Tea',
-        attendees: 'ada@x.io',
+        attendees,
         startsAt: '2030-01-01T09:00',
         durationMinutes: 30,
       };
@@ -266,6 +267,8 @@ test('who refuses one step and wants the other as it is does not hear that nothi
     return body.assistantMessage;
   };
   expect(await say([])).toMatch(/has changed nothing.* Press the button below to go ahead\.$/s);
+  // Written otherwise, it is the same.
+  expect(await say([], ['ada@x.io'])).toContain('has changed nothing');
   expect(await say(['2'])).not.toContain('has changed nothing');
 });
 

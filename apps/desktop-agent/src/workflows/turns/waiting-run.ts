@@ -1,4 +1,5 @@
 // A run that waits for the person, as a turn of its conversation knows it.
+import { isDeepStrictEqual } from 'node:util';
 
 import {
   type JsonRecord,
@@ -95,6 +96,12 @@ export async function findRefusedSteps(
 
 const tokenOf = (pending: WorkflowRun['pending']) => (isPendingApproval(pending) ? pending.token : undefined);
 
+/** What a card says of the steps that it asks about. */
+const shownBy = (pending: WorkflowRun['pending']) =>
+  isPendingApproval(pending) && pending.review
+    ? { ids: pending.steps.map(({ id }) => id), text: pending.confirmation?.message, review: pending.review }
+    : undefined;
+
 /** What the person is asked about comes first, and then what they approved before that. */
 function openStepIds(run: WorkflowRun): readonly string[] {
   const { pending, status } = run;
@@ -144,16 +151,13 @@ async function waitingRun(
       const question = planned.status === 'needs_input' && textOf(planned.assistant_message);
       if (question) return runResult({ ...run, message: question }, turn, question);
       if (planned.status !== 'ready') return null;
-      // Whoever sees the same card again must hear that their words are not in it.
-      const isSame =
-        isPendingApproval(pending) &&
-        approvalToken === pending.token &&
-        corrections.every(({ inputs }) => isEmpty(inputs));
+      const asked = approvalToken === tokenOf(pending) ? shownBy(pending) : undefined;
       try {
         const whole = await Promise.all(corrections.map((one) => withCorrectedPost(run, one, services)));
         const resumed = await resume({ corrections: whole });
+        // Whoever sees the same card again must hear that their words are not in it.
         const message =
-          isSame && resumed.status === 'needs_approval'
+          asked && isDeepStrictEqual(shownBy(resumed.pending), asked)
             ? [UNCHANGED, resumed.message, PRESS].filter(Boolean).join(' ')
             : resumed.message;
         return runResult({ ...resumed, message }, turn, name);

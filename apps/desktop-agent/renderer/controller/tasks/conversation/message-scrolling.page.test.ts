@@ -126,6 +126,21 @@ test('at the end of a turn the approval that waits comes into view, not the mess
   expect(shown).toEqual([approval]);
 });
 
+test('above an approval that is taller than the window a short answer stays in view', () => {
+  document.body.innerHTML =
+    '<main><section id="messages"><p></p></section><div id="task-inline-approval"><button></button></div></main>';
+  const shown: string[] = [];
+  const heights = { P: 60, DIV: innerHeight };
+  for (const [name, offsetHeight] of Object.entries(heights)) {
+    const element = document.querySelector<HTMLElement>(name)!;
+    Object.defineProperty(element, 'offsetHeight', { value: offsetHeight });
+    element.scrollIntoView = () => void shown.push(name);
+  }
+  const scroller = place(document.querySelector('main'), 0, 800);
+  scrollingIn(scroller).settleCompletedConversationViewport(true);
+  expect(shown).toEqual(['P']);
+});
+
 test.each([
   ['comes into view', 900, 112],
   ['comes into view as far as the answer stays there', 1800, 588],

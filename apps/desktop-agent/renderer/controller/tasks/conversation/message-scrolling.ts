@@ -1,4 +1,5 @@
 import type { ConversationFeature } from '../../../contracts/tasks/conversation/conversation.ts';
+import { showCard } from '../../../page/utilities/show-card.ts';
 
 const MARGIN = 12;
 /** Kept free above the field in which the next message is written. */
@@ -144,7 +145,7 @@ export function createMessageScrolling({
     ) {
       // What waits for an answer is more urgent than what was said before it.
       const approval = document.getElementById('task-inline-approval');
-      if (approval?.hasChildNodes()) return approval.scrollIntoView({ block: 'nearest' });
+      if (approval?.hasChildNodes()) return showCard(approval);
       if (!isFollowUp && !isRead) resetViewportPosition();
       const latest = conversation.lastMessageElement();
       const review = latest?.querySelector('.action-review');

@@ -1,5 +1,6 @@
 import { render } from 'preact';
 import type { TaskInlineApprovalFeature } from '../../../../contracts/tasks/conversation/task-inline-approval.ts';
+import { showCard } from '../../../../page/utilities/show-card.ts';
 import { flushSync } from '../../../core/flush-sync.ts';
 import { InlineApprovalCard } from './inline-approval-card.tsx';
 
@@ -12,7 +13,7 @@ export function createTaskInlineApproval(host: HTMLElement | null): TaskInlineAp
       // A card of its own for each question: nothing that was done to the one before may stay.
       flushSync(() => render(<InlineApprovalCard key={++count} {...approval} />, host));
       // A message that was added just before scrolls into view with the next frame, and would hide the answers again.
-      if (!isReadingAbove) requestAnimationFrame(() => host.scrollIntoView?.({ block: 'nearest' }));
+      if (!isReadingAbove) requestAnimationFrame(() => showCard(host));
     },
     close() {
       if (host) render(null, host);
