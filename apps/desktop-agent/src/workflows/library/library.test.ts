@@ -110,6 +110,11 @@ test('nothing is lost by a save or an edit', async () => {
   const other = { command: 'Find it', domain: 'shop.example', steps };
   expect((await save(other)).id).not.toBe(id);
   expect((await save({ ...other, command: 'Find all', equivalentId: id })).id).toBe(id);
+
+  // One that was edited is another by then than what it was made from.
+  expect(await edit({ id, command: 'Mail all', steps })).toMatchObject({ originalQuery: 'Mail all' });
+  expect((await save({ ...other, command: 'Find all' })).id).not.toBe(id);
+  expect(await listed()).toContainEqual(expect.objectContaining({ id, command: 'Mail all' }));
 });
 
 test.each([

@@ -140,7 +140,7 @@ function newImplementation(input: CheckedInput, existing: WorkflowDefinition | u
   return {
     name: input.name?.trim() || titleFromCommand(input.command),
     command,
-    originalQuery: (input.originalQuery || existing?.originalQuery || input.command).trim(),
+    originalQuery: (input.originalQuery || input.command).trim(),
     action: input.action || 'user_steps',
     risk: input.recording?.risk ?? input.risk ?? existing?.risk ?? 'navigation',
     contextUrl: input.contextUrl || existing?.contextUrl || null,
@@ -159,13 +159,15 @@ export function editedRecord(stored: Workflows, current: WorkflowDefinition, inp
   const domain = normalizeDomain(input.domain) || inferDomainFromText(command) || current.domain || 'local';
   const steps = input.steps ?? current.steps;
   const isRewritten = Boolean(current.recording && input.steps?.length && !input.recording);
-  const isSameWork = command === current.command && !input.steps;
+  const isSameRequest = command === current.command;
+  const isSameWork = isSameRequest && !input.steps;
   const edited: WorkflowDefinition = {
     ...current,
     name: (input.name || current.name)?.trim() || titleFromCommand(command),
     domain,
     command,
-    originalQuery: (input.originalQuery || current.originalQuery || command).trim(),
+    // By its old words a new automation would take its place.
+    originalQuery: (input.originalQuery || (isSameRequest && current.originalQuery) || command).trim(),
     risk: input.recording?.risk ?? input.risk ?? current.risk ?? 'navigation',
     contextUrl:
       input.contextUrl === undefined
