@@ -88,6 +88,9 @@ function openRestore(tasks: Record<string, Saved>, execution: Partial<AgentExecu
         for (const tab of test.tabs.pages()) tab.viewportScrollTop = 0;
         return activePage.opens;
       },
+      async openInAppBrowser(url: string) {
+        activePage.url = url;
+      },
       async openWorkflowTeachingBrowser({ preserveCurrentPage = false }) {
         if (!preserveCurrentPage) activePage.url = 'about:blank';
       },
@@ -429,6 +432,15 @@ it('knows what became of a step that was approved before this page was there', a
   await restore('a');
   expect(shown.some(({ transient }) => transient)).toBe(true);
   expect(shown.flatMap(({ actions = [] }) => actions)).toEqual([]);
+});
+
+it('takes no sign-in for the page of a task that works on the next message', async () => {
+  const execution = { needsLogin: true, url: 'https://login.example.com/authorize' };
+  const { restore, activePage } = openRestore({
+    a: { ...working, result: { status: 'working', execution } },
+  });
+  await restore('a');
+  expect(activePage.url).toBe('');
 });
 
 it.each([

@@ -63,7 +63,9 @@ test('a question goes on offering what can be answered', () => {
   expect(offered).toEqual(expect.arrayContaining(nextActions));
   // Another window has answered it, and works on that.
   const answered = [...shown, { role: 'user', text: 'Yes' }];
-  expect(restoredActions(answered, { status: 'working', execution })).toEqual([[], [], []]);
+  const signIn = { ok: false, needsLogin: true, needsUserInput: true, loginService: 'Google Calendar' };
+  for (const asked of [execution, signIn])
+    expect(restoredActions(answered, { status: 'working', execution: asked })).toEqual([[], [], []]);
 });
 
 test('steps that are still to be shown can be recorded, and are not asked for in words', () => {

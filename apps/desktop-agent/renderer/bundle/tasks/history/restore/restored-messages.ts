@@ -196,7 +196,9 @@ function actionsOf(result: TaskResult, lastRequest: string, resultFormat: Messag
 function offersActions(result: TaskResult, isTypedRetry: boolean): boolean {
   const { execution, status } = result;
   if (execution?.nativeSetup || execution?.codexHandoff || execution?.action === 'direct_answer') return true;
-  if (status !== 'needs_input' && !isAnsweredQuestion(result)) return execution?.ok === false;
+  // Its buttons would do nothing while somebody works on the reply.
+  if (isAnsweredQuestion(result)) return false;
+  if (status !== 'needs_input') return execution?.ok === false;
   return (
     execution?.needsLogin === true ||
     membersOf(execution?.recovery).kind === 'authorization' ||

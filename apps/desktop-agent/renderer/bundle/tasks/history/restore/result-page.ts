@@ -65,6 +65,8 @@ export function createResultPage({ stores, browser, turns }: TaskRestorePage) {
       const preserveCurrentPage = ownUrl !== '' || execution.preserveCurrentPage === true;
       return browser.openWorkflowTeachingBrowser({ preserveCurrentPage });
     }
+    // The address of a sign-in proves nothing.
+    if (execution?.needsLogin) return undefined;
     const evidenceUrl = executionBrowserEvidenceUrl(execution);
     if (reopenEvidence !== true || !WEB.test(evidenceUrl)) return undefined;
     // A task whose work was interrupted has noted no page, and the person may have gone on in the one beside it.
