@@ -272,7 +272,60 @@ function fitRecord(form: Form, value: unknown): JsonRecord {
     if (properties[name]?.items) return [[name, []]];
     return properties[name]?.[readAs] === 'thought' ? [[name, '']] : [];
   });
-  return Object.fromEntries([...members, ...empty]);
+  return inOwnPlaces(form, Object.fromEntries([...members, ...empty]), Object.fromEntries(others));
+}
+
+/**
+ * The plan with its choices and flags where they belong. Many models put one into a step, where it would count as a detail
+ * of the action, or one of their only step beside it.
+ */
+function inOwnPlaces(form: Form, plan: JsonRecord, beside: JsonRecord): JsonRecord {
+  const [name = '', item] = onlyList(form) ?? [];
+  const open = item && restOf(item);
+  const steps = listOf(plan[name]).filter(isRecord);
+  if (!open || steps.length === 0) return plan;
+  const ofPlan = misplaced(form, item, plan, ...steps.map((step) => membersOf(step[open])));
+  const [only = {}, ...others] = steps;
+  const ofStep = others.length === 0 ? misplaced(item, form, only, beside) : {};
+  if (isEmpty(ofPlan) && isEmpty(ofStep)) return plan;
+  const isOfPlan = (key: string) => Object.hasOwn(ofPlan, nameIn(form, key) ?? '');
+  const withoutThem = (details: unknown) =>
+    Object.fromEntries(Object.entries(membersOf(details)).filter(([key]) => !isOfPlan(key)));
+  const cleared = steps.map((step) => ({
+    ...step,
+    ...ofStep,
+    ...(step[open] !== undefined && { [open]: withoutThem(step[open]) }),
+  }));
+  return { ...plan, ...ofPlan, [name]: cleared };
+}
+
+/** The choices and flags that a record lacks and that were written in these others, which can't have them. */
+function misplaced(
+  form: Form,
+  other: Form,
+  record: JsonRecord,
+  ...places: readonly JsonRecord[]
+): JsonRecord {
+  const lacking = Object.entries(form.properties ?? {}).filter(
+    ([name, { type, enum: choices, items }]) =>
+      (type === 'boolean' || choices || items?.enum) &&
+      !Object.hasOwn(record, name) &&
+      !Object.hasOwn(other.properties ?? {}, name),
+  );
+  const found = lacking.flatMap(([name, member]) => {
+    const alone: Form = { type: 'object', properties: { [name]: member } };
+    const told = places.flatMap((place) => {
+      const key = Object.keys(place).find((one) => nameIn(alone, one) !== undefined);
+      if (key === undefined) return [];
+      const { written, errors } = checkForm(alone, { [key]: place[key] });
+      return errors.length === 0 && Object.hasOwn(written, name) ? [written[name]].flat() : [];
+    });
+    const [one, ...more] = new Set(told);
+    // What they say differently, nobody can tell.
+    if (one === undefined || (more.length > 0 && !member.items)) return [];
+    return [[name, member.items ? [one, ...more] : one]];
+  });
+  return Object.fromEntries(found);
 }
 
 /** Names for the details of an action, and for the action itself. */

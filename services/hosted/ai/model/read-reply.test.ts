@@ -483,3 +483,37 @@ test.each([
 ])('of the unfinished %j a person sees %j', (unfinished, shown) => {
   expect(textToShow(unfinished)).toBe(shown);
 });
+
+test.each<[string, JsonRecord, JsonRecord]>([
+  [
+    'the relation of the plan in its step',
+    { steps: [{ action: 'open_url', input: { url: 'a.test' }, relationship: 'continue_pending' }] },
+    { relationship: 'continue_pending', steps: [{ action: 'open_url', input: { url: 'a.test' } }] },
+  ],
+  [
+    'it among the details, twice',
+    {
+      steps: ['a.test', 'b.test'].map((url) => ({ action: 'open_url', url, relationship: 'new task' })),
+      refuses_pending: 'no',
+    },
+    {
+      relationship: 'new_task',
+      steps: ['a.test', 'b.test'].map((url) => ({ action: 'open_url', input: { url } })),
+      refuses_pending: false,
+    },
+  ],
+  [
+    'a detail that is only called so',
+    { steps: [{ action: 'dynamic_api', input: { relationship: 'friend' } }] },
+    { steps: [{ action: 'dynamic_api', input: { relationship: 'friend' } }] },
+  ],
+  [
+    'what its only step does beside it',
+    { steps: [{ action: 'dynamic_api', input: { description: 'Add tea' } }], changes: 'yes' },
+    { steps: [{ action: 'dynamic_api', input: { description: 'Add tea' }, changes: true }] },
+  ],
+])('reads a plan with %s', (_, reply, expected) => {
+  const facts = { ...questions[0], pendingTask: { action: 'open_url' } };
+  const guide = guideFor({ operation: 'planConversationTurn', facts, signal: AbortSignal.abort() });
+  expect(readReply(guide!, json(reply), facts)).toEqual(expected);
+});
