@@ -50,10 +50,11 @@ async function tabAt(application: TestApplication, url: string): Promise<Page> {
   return tab;
 }
 
-async function stopAndSave(window: Page, name: string): Promise<void> {
+async function stopAndSave(window: Page, name: string, whileItIsJudged?: () => Promise<void>): Promise<void> {
   await card(window).getByRole('button', { name: 'Stop' }).click();
   await window.getByLabel('Automation name').fill(name);
   await window.keyboard.press('Enter');
+  await whileItIsJudged?.();
   await window.getByRole('button', { name: 'Keep local' }).click();
 }
 
@@ -145,6 +146,11 @@ test('what comes of a recording stands in a conversation of its own, also while 
     '/': '<!doctype html><title>Shopping</title><label><input type="checkbox"> Milk</label>',
   });
   scriptJudges(service, 'Milk');
+  const judged = Promise.withResolvers<void>();
+  service.reply('analyzeRecordedWorkflowWithAI', async () => {
+    await judged.promise;
+    return { result: { ok: true, data: { safe_step_count: 2, recording_complete: true } } };
+  });
   const { finish } = echoAnswers(service);
   const window = await (await application.firstWindow()).page();
   await say(window, 'think slowly', 'start-command');
@@ -156,7 +162,11 @@ test('what comes of a recording stands in a conversation of its own, also while 
   await window.getByText('Start recording workflow').click();
   await card(window).getByText('Recording in progress').waitFor();
   await list.click('input');
-  await stopAndSave(window, 'Take milk');
+  await stopAndSave(window, 'Take milk', async () => {
+    // Not the page, whose form a further Enter would send.
+    await window.locator('.browser-assistant-recording:focus-visible').waitFor();
+    judged.resolve();
+  });
   await expect.poll(lastAnswer(window)).toContain('Saved “Take milk” to Automations.');
   finish();
 });

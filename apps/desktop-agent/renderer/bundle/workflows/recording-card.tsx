@@ -4,6 +4,8 @@ import { mountStore } from '../core/mount.tsx';
 import { surfaceState } from '../core/surface-state.ts';
 import './recording-card.css';
 
+const CARD = 'browser-assistant-recording';
+
 export function createRecordingCards(): WorkflowRecordingFeature {
   const inTask = mountStore<{ card: RecordingCard | null }>(
     'task-chat-recording-root',
@@ -21,6 +23,9 @@ export function createRecordingCards(): WorkflowRecordingFeature {
         children: inAsk || null,
       });
     },
+    takeKeyboard() {
+      document.querySelector<HTMLElement>(`.${CARD}`)?.focus({ preventScroll: true });
+    },
   });
 }
 
@@ -34,7 +39,7 @@ function WorkflowRecordingCard({
   ...card
 }: RecordingCard & { id: string }) {
   return (
-    <section id={id} className="browser-assistant-recording ui-card" data-state={state} aria-live="polite">
+    <section id={id} className={`${CARD} ui-card`} data-state={state} aria-live="polite" tabIndex={-1}>
       <strong id={`${id}-title`}>{title}</strong>
       <p id={`${id}-detail`}>{detail}</p>
       <div className="ui-actions">

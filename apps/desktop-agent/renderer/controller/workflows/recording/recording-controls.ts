@@ -232,6 +232,7 @@ export function createRecordingControls(page: PageParts): TeachingOperations {
     operation: Operation,
   ): Promise<void> {
     reveal();
+    feature('workflowRecordingFeature').takeKeyboard();
     const replay = await saveAndTestPendingRecording(page, pending, owner, operation.signal, renderCard);
     operation.signal.throwIfAborted();
     if (!replay) return;
