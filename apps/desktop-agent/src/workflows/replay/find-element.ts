@@ -296,7 +296,7 @@ export function framesFilledByPage(page: Page): Frame[] {
  * Whether the step is for one entry of a list or table. Of links the place counts, as in a list of news, unless
  * something is changed where they lead.
  */
-function belongsToRow({ action, role, label: own, scope, changesIt }: Wanted): boolean {
+export function belongsToRow({ action, role, label: own, scope, changesIt }: Wanted): boolean {
   const { selectors = [], role: kind = '', label } = scope ?? {};
   const isRow = /^(listitem|row)$/.test(kind) || selectors.some((one) => /(^|> )(li|tr)\b[^>]*$/.test(one));
   const isForIt = role !== 'link' || changesIt === true;

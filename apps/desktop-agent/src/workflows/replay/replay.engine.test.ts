@@ -320,7 +320,7 @@ test.each([
     ],
   );
   if (isThere) await replay();
-  else await expect(replay()).rejects.toThrow('is no longer on this page');
+  else await expect(replay()).rejects.toThrow('or says something else now');
   expect(await page.locator('#out').textContent()).toBe(isThere ? 'Done' : '');
 });
 

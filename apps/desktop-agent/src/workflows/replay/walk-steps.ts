@@ -20,6 +20,7 @@ import { hasOwnFormat, inPresentText, TEXT_CHANGED, type Texts } from './changed
 import { postsForm, showsSignInField } from './elements.in-page.ts';
 import { type Entered, noteEntered } from './entered.ts';
 import {
+  belongsToRow,
   pointTowards,
   recordedElementLocator,
   semanticNavigationTarget,
@@ -400,7 +401,10 @@ function recordedReplayFailureMessage(step: RecordedStep, index: number, error: 
   const stopped = `Replay stopped at step ${index + 1}:`;
   const couldNot = `${BRAND_NAME} could not ${step.action === 'goto' ? 'open the next page' : `${step.action} the ${control}`}`;
   if (/not found|strict mode|resolved to 0 elements/.test(text)) {
-    return `${stopped} the recorded ${control} is no longer on this page. Review this step or record it again.`;
+    const what = belongsToRow(step)
+      ? `the row in which you used the ${control} is no longer on this page, or says something else now`
+      : `the recorded ${control} is no longer on this page`;
+    return `${stopped} ${what}. Review this step or record it again.`;
   }
   if (text.includes('did not find some options')) {
     // Without the choice itself: what was entered is never told to the AI that tries to go on from here.
