@@ -333,6 +333,13 @@ test('whoever is to get a copy is not forgotten', () => {
 test.each([
   ['Mail tom@a.test and bob@a.test that I am ill today', 'bob@a.test'],
   ['Mail Tom <tom@a.test>, Bob <bob@a.test> that I am ill', 'bob@a.test'],
+  ['Mail Tom at tom@a.test and Bob at bob@a.test that lunch is at one', 'bob@a.test'],
+  ['Write to Tom (tom@a.test) and Bob Ray (bob@a.test) that lunch is at one', 'bob@a.test'],
+  ['Tell Tom (tom@a.test) that I am late, and Bob (bob@a.test) that I am ill', 'bob@a.test'],
+  ['Make it one o clock, and Bob (bob@a.test) should come too', 'bob@a.test'],
+  ['Make it Sunday, and also to Bob at bob@a.test', 'bob@a.test'],
+  ['Mail Tom at tom@a.test and ask about Bob (bob@a.test)', ''],
+  ['Mail Tom at tom@a.test to say that I am now at bob@a.test', ''],
   ['Tell tom@a.test that I am late, and bob@a.test that I am ill', 'bob@a.test'],
   ['Please tell tom@a.test I am late and invite bob@a.test to lunch', 'invite bob@a'],
   ['Mail tom@a.test that I am late. Then make a file todo.txt with call mum', 'make a file todo.txt'],

@@ -15,7 +15,9 @@ const WRITE =
 /** Behind these, people are only written about: "Tell Ana that bob@a.test left". */
 const ABOUT =
   '(?<!\\p{L})(?:that|about|from|of|if|whether|because|but|except|not|dass|über|von|ob|weil|außer|nicht)(?!\\p{L})';
-const AND = '(?:[,;&+\\s()>]|and|und|also|auch|plus|to|an)+(?:[\\p{L} ]{1,30}<)?';
+/** "Ana <", "Ana (" or "Ana at ", before her address */
+const CALLED = `(?:(?:(?!${ABOUT})[\\p{L} ]){1,30}(?:[<(]|(?<= )(?:at|unter) ))?`;
+const AND = `(?:[,;&+\\s()>]|and|und|also|auch|plus|to|an)+${CALLED}`;
 const ONE = `${ADDRESS}(?![.-]?[\\p{L}\\d]|['’]s)`;
 const WRITTEN_TO = [
   new RegExp(
@@ -23,15 +25,15 @@ const WRITTEN_TO = [
     'giu',
   ),
   // "Tell ana@a.test that I am late, and bob@a.test that I am ill"
-  new RegExp(`(?:,|(?<!\\p{L})(?:and|und))\\s+(${ONE})\\s+(?:that|dass)(?!\\p{L})`, 'giu'),
+  new RegExp(`(?:,|(?<!\\p{L})(?:and|und))\\s+${CALLED}(${ONE})[)>]?\\s+(?:that|dass)(?!\\p{L})`, 'giu'),
   // "At one, and ana@a.test should come too", but not "Tell bob@a.test that I am ill, and ana@a.test should come"
   new RegExp(
-    `(?<!(?<!\\p{L})(?:that|dass)(?!\\p{L})(?:[^.!?\\n]|[.](?=\\S))*)(?:^|[,;.!?]|(?<!\\p{L})(?:and|und))\\s*(${ONE}(?:${AND}${ONE})*)\\s+(?:too|as well|(?:should|must) (?:also )?(?:come|join|be there)|auch|soll(?:te)? (?:auch )?(?:kommen|dabei sein))(?!\\p{L})`,
+    `(?<!(?<!\\p{L})(?:that|dass)(?!\\p{L})(?:[^.!?\\n]|[.](?=\\S))*)(?:^|[,;.!?]|(?<!\\p{L})(?:and|und))\\s*${CALLED}(${ONE}(?:${AND}${ONE})*)[)>]?\\s+(?:too|as well|(?:should|must) (?:also )?(?:come|join|be there)|auch|soll(?:te)? (?:auch )?(?:kommen|dabei sein))(?!\\p{L})`,
     'giu',
   ),
   // "Make it Sunday, and also to bob@a.test", but not "Don't send it to ana@a.test and to bob@a.test"
   new RegExp(
-    `(?<!(?:n['’]t|(?<!\\p{L})(?:that|not|except|without|dass|nicht|außer|ohne))(?!\\p{L})[^,;!?\\n]*)(?<!\\p{L})(?:and|also|und|auch) (?:to|an) (${ONE}(?:${AND}${ONE})*)`,
+    `(?<!(?:n['’]t|(?<!\\p{L})(?:that|not|except|without|dass|nicht|außer|ohne))(?!\\p{L})[^,;!?\\n]*)(?<!\\p{L})(?:and|also|und|auch) (?:to|an) ${CALLED}(${ONE}(?:${AND}${ONE})*)`,
     'giu',
   ),
 ];
