@@ -214,6 +214,14 @@ export const providerToolGuides = {
           throw new UnfitReply(
             `proposedCall has ${left.join(', ')}, too, and this call would lose that. Give it as well, word for word, unless the person no longer wants it or the call is for something else.`,
             { ...step, tool, isSure: true } satisfies Step,
+            {
+              completedBy: (later) => ({
+                ...step,
+                tool,
+                ...later,
+                arguments: joinedArguments(step.arguments ?? {}, membersOf(later.arguments)),
+              }),
+            },
           );
         }
         return asFields({ ...withoutReport(step), ...call });
@@ -403,6 +411,16 @@ const missingIn = (now: JsonRecord, before: JsonRecord): string[] =>
     if (!Object.hasOwn(now, name)) return value === null || value === '' ? [] : name;
     return isRecord(value) && isRecord(now[name]) ? missingIn(now[name], value) : [];
   });
+
+const joinedArguments = (earlier: JsonRecord, later: JsonRecord): JsonRecord => ({
+  ...earlier,
+  ...Object.fromEntries(
+    Object.entries(later).map(([name, value]) => {
+      const before = earlier[name];
+      return [name, isRecord(before) && isRecord(value) ? joinedArguments(before, value) : value];
+    }),
+  ),
+});
 
 const CHANGES =
   'add|archive|assign|book|cancel|clear|close|complete|create|delete|edit|insert|invite|make|mark|move|order|pay|post|publish|remove|rename|reply|save|send|set|share|submit|toggle|update|upload|write';

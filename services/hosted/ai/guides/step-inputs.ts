@@ -31,7 +31,10 @@ const SOURCE = 'source' satisfies InputName;
 
 export const INVITE_NAMES = {
   title: ['summary', 'subject', 'name'],
-  attendees: ['guests', 'participants', 'invitees', 'recipients', 'emails', 'to'],
+  attendees: [
+    ...['guests', 'participants', 'invitees', 'recipients', 'emails', 'to'],
+    ...['attendee', 'guest', 'participant'],
+  ],
   startsAt: [
     ...['start', 'starttime', 'startdate', 'startdatetime', 'datetime', 'when'],
     ...['date time', 'day time', 'startdate starttime'],

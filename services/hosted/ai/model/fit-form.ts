@@ -336,7 +336,7 @@ const COMMENT = /^(?:description|summary|title|name|label|type|status|notes?|com
 const THOUGHT = /^(?:thoughts?|thinking|reason(?:ing)?|explanation|confidence)$/i;
 
 /** The member into which everything belongs that stands beside an action. */
-const restOf = (form: Form) => marked(form, 'rest');
+export const restOf = (form: Form) => marked(form, 'rest');
 
 const marked = ({ properties = {} }: Form, mark: Form[typeof readAs]) =>
   Object.keys(properties).find((name) => properties[name]?.[readAs] === mark);

@@ -192,6 +192,49 @@ test.each<[string, JsonRecord[], string[], JsonRecord?]>([
   expect(asked).toHaveLength(steps.length);
 });
 
+test('a guest from the first reply is not lost when the second one has another fault', async () => {
+  const { input, ...step } = inviteTo('eva@a.test');
+  const bob = { ...step, input: { ...input, attendees: undefined, whom: 'bob@a.test' } };
+  const { ask } = await openModel([inviteTo('eva@a.test'), bob, inviteTo('bob@a.test')]);
+  const facts = {
+    message: 'Invite eva@a.test and bob@a.test to tea on Monday at 3 pm',
+    currentDateTime: '2027-01-01T09:00:00Z',
+    actionCatalog: [{ action: step.action }],
+  };
+  const planned = JSON.stringify(await ask('planConversationTurn', facts));
+  expect(planned).toContain('eva@a.test');
+  expect(planned).toContain('bob@a.test');
+});
+
+const REST = { title: 'Water the ferns', fields: { due: '2027-01-08' } };
+const ANA = { fields: { assignee: 'u-17' } };
+const WITH_ANA = { ...REST, fields: { ...REST.fields, ...ANA.fields } };
+const create = (args: JsonRecord) => ({ status: 'tool_call', tool: 'create_task', arguments: args });
+
+test.each<[string, ModelReply[]]>([
+  ['as a call', [create(REST)]],
+  ['as arguments alone', [{ arguments: REST }]],
+  ['bare', [REST]],
+  ['after a slip', ['{"status": "tool_', create(REST)]],
+])('a call keeps what is new in it when the model gives the rest %s', async (_, later) => {
+  const { ask } = await openModel([create(ANA), ...later, ...later]);
+  const facts = {
+    request: 'Give it to Ana instead',
+    tools: [{ name: 'create_task', inputSchema: { type: 'object' } }],
+    transcript: [{ tool: 'find_person', arguments: { name: 'Ana' }, result: { id: 'u-17', name: 'Ana' } }],
+    context: {
+      proposedCall: {
+        tool: 'create_task',
+        arguments: { ...REST, fields: { ...REST.fields, assignee: 'u-18' } },
+      },
+      takesPlace: true,
+    },
+  };
+  expect(await ask('selectProviderToolStepWithAI', facts)).toMatchObject({
+    result: { tool: { name: 'create_task' }, arguments: WITH_ANA },
+  });
+});
+
 test('a second reply that says only "changes" lets the several steps of the first stand', async () => {
   const inApp = { action: 'sandboxed_browser_steps', service: 'Taskbox' };
   const steps = [

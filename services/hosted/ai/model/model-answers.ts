@@ -2,6 +2,7 @@ import { MODEL_FAILED } from '#shared/ai/operations.ts';
 import { isRecord, type JsonRecord, membersOf, withoutAbsent } from '#shared/checks.ts';
 import { brokenOff } from '#shared/text/growing-markdown.ts';
 import { answerFromPlan } from '../guides/answers.ts';
+import type { Form } from '../guides/form.ts';
 import { type OperationGuide, UnfitReply } from '../guides/guide.ts';
 import { guideFor } from '../guides/guides.ts';
 import { withQuotedTexts } from '../guides/quoted-texts.ts';
@@ -20,6 +21,7 @@ import {
 } from './chat-model.ts';
 import { type ContextSize, createContextSize } from './context-size.ts';
 import { recordsIn } from './find-json.ts';
+import { nameIn, restOf } from './fit-form.ts';
 import { gatherMaterial, type Material, promptMessages } from './prompt.ts';
 import { readReply, textToShow, withoutThoughts } from './read-reply.ts';
 import { shorten } from './shorten.ts';
@@ -79,9 +81,7 @@ async function answer(
   const told = result.unanswered?.(isOnlyWords ? words : '');
   const unanswered = told && new UnfitReply(result.message, told);
   const alone = unanswered && isOnlyWords ? unanswered : resultOf(second);
-  const whole = alone instanceof UnfitReply ? withRest(result, second, alone) : alone;
-  const both = whole instanceof UnfitReply ? resultOf({ ...second, text: together(first, second) }) : whole;
-  const mended = both instanceof UnfitReply ? whole : both;
+  const [mended, both] = withEarlier(second, alone, first, [result]);
   const usage = addUsage(first.usage, second.usage);
   if (!(mended instanceof UnfitReply)) return { ...mended, usage };
   // "{"changes": true}" alone says nothing, and yet stands by the rest of the first reply.
@@ -95,8 +95,7 @@ async function answer(
   const isNews = !isSame(mended);
   if (isNews && (result.insisted || mended.insisted)) {
     const third = await ask(correction(second, mended)).catch(keepBroken);
-    const rest = resultOf(third);
-    const last = rest instanceof UnfitReply ? withRest(mended, third, rest) : rest;
+    const [last] = withEarlier(third, resultOf(third), second, [mended, result]);
     const end =
       last instanceof UnfitReply ? (resultOfInsisted(last) ?? resultOfInsisted(mended) ?? insisted) : last;
     if (end) return { ...end, usage: addUsage(usage, third.usage) };
@@ -111,10 +110,36 @@ async function answer(
     return end instanceof UnfitReply ? resultOfInsisted(end, tries - 1) : end;
   }
 
-  /** What a reply that has left something out comes to with this one, unless that is wrong in another way. */
-  function withRest({ completedBy }: UnfitReply, reply: Written, alone: UnfitReply) {
-    const joined = completedBy && resultOf(reply, completedBy);
-    return joined instanceof UnfitReply && !joined.completedBy ? alone : (joined ?? alone);
+  /**
+   * What a later reply comes to, of which many models give only a part: with all that was right before, and else as the
+   * new members of the reply that it mends. The second result is that of the latter.
+   */
+  function withEarlier(
+    reply: Written,
+    alone: OperationResult | UnfitReply,
+    before: Written,
+    earlier: readonly UnfitReply[],
+  ) {
+    const whole = withRest(reply, alone, earlier);
+    if (!(whole instanceof UnfitReply)) return [whole, whole] as const;
+    const joined = { ...reply, text: together(guide.form, before, reply) };
+    const both = withRest(joined, resultOf(joined), earlier);
+    return [both instanceof UnfitReply ? whole : both, both] as const;
+  }
+
+  /** What replies that have left something out come to with this one, unless that is wrong in another way. */
+  function withRest(
+    reply: Written,
+    alone: OperationResult | UnfitReply,
+    earlier: readonly UnfitReply[],
+  ): OperationResult | UnfitReply {
+    if (!(alone instanceof UnfitReply)) return alone;
+    const joined = earlier.flatMap(({ completedBy }) => (completedBy ? resultOf(reply, completedBy) : []));
+    return (
+      joined.find((one) => !(one instanceof UnfitReply)) ??
+      joined.find((one) => one instanceof UnfitReply && one.completedBy) ??
+      alone
+    );
   }
 
   function attempt(finish: () => OperationResult): OperationResult | UnfitReply {
@@ -154,12 +179,12 @@ async function answer(
 }
 
 /** The first reply with the members of the second one: many models give only what they were asked to mend. */
-function together(first: ChatReply, second: ChatReply): string {
+function together(form: Form, first: ChatReply, second: ChatReply): string {
   const records = [first, second].map(({ text }) => recordsIn(withoutThoughts(text)));
   // Which of several is the reply, nobody can tell.
   const isClear = records.every(({ length }) => length === 1);
   const [whole = {}, part = {}] = records.flat();
-  return isClear ? JSON.stringify(withPart(whole, part) ?? { ...whole, ...part }) : second.text;
+  return isClear ? JSON.stringify(withPart(whole, part) ?? withDetails(form, whole, part)) : second.text;
 }
 
 /** The record with a part of it anew, which may be one of a step's input. */
@@ -171,6 +196,14 @@ function withPart(whole: JsonRecord, part: JsonRecord): JsonRecord | undefined {
     return changed ? [{ ...whole, [name]: Array.isArray(value) ? [changed] : changed }] : [];
   });
   return places.length === 1 ? places[0] : undefined;
+}
+
+/** What the form doesn't know is what the action works with. Beside that, a title would be taken for a remark. */
+function withDetails(form: Form, whole: JsonRecord, part: JsonRecord): JsonRecord {
+  const open = restOf(form);
+  const isKnown = Object.keys(part).some((name) => nameIn(form, name) !== undefined);
+  if (!open || isKnown || !isRecord(whole[open])) return { ...whole, ...part };
+  return { ...whole, [open]: { ...whole[open], ...part } };
 }
 
 /** Whoever had got as far as the notes has said all. */

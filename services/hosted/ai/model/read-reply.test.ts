@@ -165,6 +165,8 @@ test.each<[string, (text: string, reply: JsonRecord) => string]>([
       `<|channel|>analysis<|message|>Hm.<|end|><|start|>assistant<|channel|>final<|message|>${text}<|return|>`,
   ],
   ['in a fence', (text) => `\`\`\`markdown\n${text}\n\`\`\``],
+  ['in tags', (text) => `<answer>\n${text}\n</answer>`],
+  ['before the end of its tags', (text) => `${text}\n</answer>`],
 ])('every text is read at once %s', (_, change) => {
   for (const { guide, reply } of examples.filter((example) => example.guide.prose)) {
     const said = change(spell(guide, reply), reply);
@@ -187,6 +189,11 @@ test.each<[string, string, JsonRecord]>([
     'a fence before a last word',
     'Answer: ```markdown\n- Boots\n```\n<notes>{"needs_input": true}</notes>\nHope this helps!',
     { answer: '- Boots\n\nHope this helps!', needs_input: true },
+  ],
+  [
+    'a fence that is announced',
+    'Here is the explanation you asked for:\n\n```markdown\n# Tides\n```',
+    { answer: '# Tides' },
   ],
   [
     'a fence that is told about',
