@@ -2,7 +2,13 @@ import { unfenced } from './find-json.ts';
 
 /** All but the first are no labels where others follow, as in a dialogue. */
 const LABEL = /^\**(?:Reply|(?:[Aa]ssistant|(?:Final )?[Aa]nswer)(?![\s\S]*\n\W*\w+\W*: )):\**\s+/;
-export const withoutLabel = (said: string) => said.replace(LABEL, '');
+export const withoutLabel = (said: string) => withoutTags(said).replace(LABEL, '');
+
+/** Some put their answer into tags, or forget the first. What begins with another tag may be a document of its own. */
+function withoutTags(said: string): string {
+  const inside = said.replace(/^<answer>\s*(?![\s<])/i, '');
+  return /<answer[\s>]/i.test(inside) ? said : inside.replace(/\s*<\/answer>$/i, '');
+}
 
 /** Only announces the text, on a line of its own, such as "Here is the corrected version:". */
 const LEAD_IN =
@@ -68,7 +74,7 @@ const MARKS = [
  */
 export function bareText(said: string, own: string): string {
   const isOwn = (words: string) => mostlyIn(words, own);
-  let text = LABEL.test(own) ? said : withoutLabel(said);
+  let text = withoutLabel(own) === own ? withoutLabel(said) : said;
   const announcements = own ? [LEAD_IN, SAME_LINE] : [LEAD_IN];
   for (const pattern of announcements) {
     const rest = text.replace(pattern, (words) => (isOwn(words) ? words : ''));

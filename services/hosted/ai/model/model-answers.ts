@@ -42,7 +42,7 @@ export function answerWithModel(settings: ModelSettings): AnswerOperation {
     try {
       const material = gatherMaterial(guide, facts, personalAgentProfile);
       const { tell } = question;
-      const onText = guide.showsText && tell ? (text: string) => tell(textToShow(text)) : undefined;
+      const onText = guide.showsText && tell ? (text: string) => tell(textToShow(text, facts)) : undefined;
       const enough = AbortSignal.timeout(LONGEST_ANSWER_MS);
       const asked = { model, contextSize, signal, enough, onText };
       return await answer(createAsker(asked, material), guide, facts, [facts, personalAgentProfile]);

@@ -193,7 +193,7 @@ test.each<[string, string, JsonRecord]>([
   [
     'a fence that is announced',
     'Here is the explanation you asked for:\n\n```markdown\n# Tides\n```',
-    { answer: '# Tides' },
+    { answer: 'Here is the explanation you asked for:\n\n# Tides' },
   ],
   [
     'a fence that is told about',
@@ -281,8 +281,16 @@ test.each<[string, string, JsonRecord]>([
   expect(guide && readReply(guide, said, facts)).toEqual(expected);
 });
 
+test('Markdown that was asked for stays in its fence, to be copied', () => {
+  const facts = { message: 'Write a README' };
+  const guide = guideFor({ operation: 'answerWithOpenAI', facts, signal: AbortSignal.abort() });
+  const answer = 'Here it is:\n\n```markdown\n# Tides\n```';
+  expect(guide && readReply(guide, answer, facts)).toEqual({ answer });
+});
+
 test.each([
   ['He and me', '{"corrected": "He and I"}', 'He and I'],
+  ['<answer>he and me</answer>', '<answer>He and I</answer>', '<answer>He and I</answer>'],
   ['He and me', '```\nHe and I\n```', 'He and I'],
   ['He and me', 'Corrected text: "He and I"\n\nI changed "me" to "I".', 'He and I'],
   ['He and me', 'Here’s the corrected text: **He and I**\n\nChanges made:\n\n- "me" is "I"', 'He and I'],
@@ -487,6 +495,8 @@ test.each([
   ['```json\n{"answer":"Ti', ''],
   ['a < b and 1 <', 'a < b and 1'],
   ['```sh\nls', '```sh\nls'],
+  ['Here it is:\n\n```markdown\n# Tides', 'Here it is:\n\n# Tides'],
+  ['<answer>\nTides come.\n</answ', 'Tides come.'],
 ])('of the unfinished %j a person sees %j', (unfinished, shown) => {
   expect(textToShow(unfinished)).toBe(shown);
 });

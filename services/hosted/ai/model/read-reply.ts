@@ -19,21 +19,21 @@ export function readReply(guide: OperationGuide, reply: string, facts: JsonRecor
   if (!prose) return readJson(guide, said, facts);
   const own = textOf(facts[prose]);
   const standsAlone = own !== '' || hasDependentSteps(facts);
-  const isSample = own === '' && speaksOfJson(facts);
+  const isSample = own === '' && speaksOf(/json/i, facts);
   const answer = (isSample ? undefined : betweenWords(said, prose, own)) ?? said;
-  const written = readProse(form, prose, standsAlone ? answer : withoutWrapping(answer), own);
+  const written = readProse(form, prose, standsAlone ? answer : withoutWrapping(answer, facts), own);
   const text = textOf(written[prose]);
-  if (showsText && parseJson(unfenced(text)) instanceof Object && !speaksOfJson(facts)) {
+  if (showsText && parseJson(unfenced(text)) instanceof Object && !speaksOf(/json/i, facts)) {
     const insisted = text.includes('direct_answer' satisfies ActionId) ? undefined : written;
     throw new UnfitReply('It is JSON. Write the text itself, as the person is to read it.', insisted);
   }
   // With notes behind it, its wrapping has only now an end.
-  return { ...written, [prose]: standsAlone ? bareText(text, own) : withoutWrapping(text) };
+  return { ...written, [prose]: standsAlone ? bareText(text, own) : withoutWrapping(text, facts) };
 }
 
-/** Models that have just seen plans write one here, too. Who wants JSON as a rule says so. */
-const speaksOfJson = ({ message, conversationMessages }: AnyFacts) =>
-  /json/i.test(JSON.stringify([message, conversationMessages]));
+/** Models that have just seen plans write one here, too. Who wants JSON, or Markdown to copy, as a rule says so. */
+const speaksOf = (format: RegExp, { message, conversationMessages }: AnyFacts) =>
+  format.test(JSON.stringify([message, conversationMessages]));
 
 /** Some models think aloud first. The opening mark may be part of the server's template, and so be missing. */
 const THOUGHTS = [
@@ -60,11 +60,12 @@ export function withoutThoughts(reply: string): string {
 }
 
 /** What is seen of an unfinished answer: no thoughts, no notes, and nothing of a reply that turns out to be a record. */
-export function textToShow(unfinished: string): string {
-  const text = withoutLabel(withoutThoughts(unfinished)).replace(/^```(?:markdown|md)\n/, '');
+export function textToShow(unfinished: string, facts: AnyFacts = {}): string {
+  const said = withoutLabel(withoutThoughts(unfinished));
+  const text = wantsMarkdown(facts) ? said : said.replace(FENCE, '$1');
   if (/^(?:<|\{|`{1,3}$|```(?:json)?\s*(?:\{|$))/.test(text)) return '';
   return text
-    .replace(/<(?:n(?:o(?:t(?:e(?:s(?:>[\s\S]*)?)?)?)?)?)?$/i, '')
+    .replace(/<(?:n(?:o(?:t(?:e(?:s(?:>[\s\S]*)?)?)?)?)?|\/\w*)?$/i, '')
     .replace(/\n\W{0,3}(?:notes\W{0,4})?(?:```(?:json)?\s*)?\{[^\n]*$/i, '')
     .replace(TURN_END, '')
     .trimEnd();
@@ -125,10 +126,16 @@ function betweenWords(said: string, member: string, own: string): string | undef
 
 /** In an answer a fence marks code, and only one for Markdown is a wrapping, unless something is said about it. */
 const withoutFence = (text: string) =>
-  text.replace(/^```(?:markdown|md)\n((?:(?!```)[\s\S])*?)\n?```\s*([^\n]*)$/, (all, inside, after) =>
-    !after || OFFER.test(after) ? `${inside.trim()}\n\n${after}`.trim() : all,
+  text.replace(FENCED, (all, before, inside, after) =>
+    !after || OFFER.test(after) ? `${before}${inside.trim()}\n\n${after}`.trim() : all,
   );
-const withoutWrapping = (said: string) => withoutFence(withoutLabel(said));
+/** Perhaps behind a line that announces it. */
+const FENCE = /^((?:[^\n`]*[:：][*_]*\s*\n\s*)?)```(?:markdown|md)\n/;
+const FENCED = new RegExp(`${FENCE.source}((?:(?!\`\`\`)[\\s\\S])*?)\\n?\`\`\`\\s*([^\\n]*)$`);
+
+const wantsMarkdown = (facts: AnyFacts) => speaksOf(/markdown|readme/i, facts);
+const withoutWrapping = (said: string, facts: AnyFacts) =>
+  wantsMarkdown(facts) ? withoutLabel(said) : withoutFence(withoutLabel(said));
 
 /** What follows the notes belongs to the text. Where their marks were forgotten, they are its last lines. */
 function splitNotes({ properties = {} }: Form, member: string, said: string): Prose {
@@ -178,7 +185,7 @@ function readJson({ form, withoutJson }: OperationGuide, said: string, facts: Js
   const found = list ? [] : recordsIn(said);
   if (!list && found.length === 0) {
     if (beginsRecord(said)) throw new UnfitReply('Its JSON is broken: close every string and bracket.');
-    throw new UnfitReply('It holds no JSON object.', withoutJson?.(said, facts));
+    throw new UnfitReply('It holds no JSON object.', withoutJson?.(withoutWrapping(said, facts), facts));
   }
   // Words around the reply may have braces of their own.
   const fitted = list ? [list] : found.flatMap((record) => fitForm(form, record) ?? []);
