@@ -29,6 +29,10 @@ export const peopleIn = ({ recipient, attendees, email }: StepInput): string[] =
       .map((name) => name.trim()),
   );
 
+/** Whom a step is for by name alone. An earlier step may still find whoever is called "$steps.find.output". */
+export const namesIn = (input: StepInput): string[] =>
+  peopleIn(input).filter((one) => one && !/[@$<{[]|\.output\b|^(?:me|myself|user)$/i.test(one));
+
 /** What tells of each action whom it is for. */
 const FOR_WHOM: { readonly [Action in GuidedAction]?: keyof StepInput } = {
   send_email: 'recipient',

@@ -1,10 +1,11 @@
 import { isDeepStrictEqual } from 'node:util';
 import { expect, test } from 'vitest';
-import { type JsonRecord, membersOf } from '#shared/checks.ts';
+import { type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
 import { answerWithModel } from '../model/model-answers.ts';
 import { type ModelReply, startTestModel } from '../model/test-model.ts';
 import { ACTION_GUIDES } from './actions.ts';
 import { UnfitReply } from './guide.ts';
+import { meetingGuides } from './meetings.ts';
 import { planningGuide } from './planner.ts';
 
 interface Step {
@@ -401,6 +402,32 @@ test.each([
   const facts: JsonRecord = { message, everyone, actionCatalog, pendingTask: { action, ...input } };
   const reply = { steps: [meet('tom@a.test', 11)], relationship: 'continue_pending' };
   expect(stoodBy(reply, facts)).toMatchObject({ data: { task: { attendees } } });
+});
+
+test('who is added to an invitation by name is asked for, and comes beside the others', () => {
+  const { action, input } = meet('bob@a.test, eva@a.test', 11);
+  const planned = (message: string, guest: string, attendees: string) => {
+    const facts: JsonRecord = { message, actionCatalog, pendingTask: { action, ...input, attendees } };
+    const steps = [{ action, input: { attendees: [guest] } }];
+    const { data } = membersOf(finish({ steps, relationship: 'continue_pending' }, facts));
+    return textOf(membersOf(membersOf(data).task).attendees);
+  };
+  const named = planned('Make it 11 and bring Tom in, too', 'Tom', 'bob@a.test, eva@a.test');
+  expect(named).toBe('bob@a.test, eva@a.test, Tom');
+  expect(planned('tom@a.test', 'tom@a.test', named)).toBe('bob@a.test, eva@a.test, tom@a.test');
+
+  const task = { ...input, attendees: named };
+  const read = (said: JsonRecord, originalRequest = '') =>
+    meetingGuides.extractCalendarInviteInputs.finish(said, { task, originalRequest }).result;
+  const { startsAt } = input;
+  for (const said of [{ startsAt }, { startsAt, attendees: ['Tom'] }, { attendees: ['tom@made-up.test'] }]) {
+    const asked = { message: 'What is the email address of Tom?', fields: ['attendees'] };
+    expect(read({ startsAt, ...said })).toMatchObject({ clarification: asked });
+    expect(read({ startsAt, ...said })).not.toHaveProperty('partialInputs.attendees');
+  }
+  expect(read({ startsAt, attendees: ['thomas@a.test'] }, 'Tom has thomas@a.test')).toMatchObject({
+    inputs: { attendees: 'bob@a.test, eva@a.test, thomas@a.test' },
+  });
 });
 
 test.each([

@@ -2,7 +2,7 @@ import type { AnyFacts } from '#shared/ai/operations.ts';
 import { membersOf, textOf, type Unread } from '#shared/checks.ts';
 import type { ActionId } from '#shared/turns/action-definitions.ts';
 import type { TaskInputs } from '#shared/turns/plan.ts';
-import { leavesOut, madeUpAddress, peopleOf } from './addresses.ts';
+import { leavesOut, madeUpAddress, namesIn, peopleOf } from './addresses.ts';
 import {
   alsoCalled,
   anyRecord,
@@ -222,20 +222,30 @@ function finishInvite({ question, ...details }: Written<typeof inviteForm>, fact
     toldAddresses.find((one) => one.toLowerCase().startsWith(`${name.trim().toLowerCase()}@`)) ?? name;
   const areAddresses = (people: readonly string[]) =>
     people.every((one) => one.includes('@')) && !madeUpAddress(people, facts);
-  const earlier = peopleOf(known);
+  const called = namesIn(known).map(addressOf);
+  const earlier = [...new Set([...peopleOf(known), ...called.filter((one) => one.includes('@'))])];
   const given = [(inputs.attendees ?? []).map(addressOf), earlier].find(
     (people) => people.length > 0 && areAddresses(people),
   );
+  // Whom the plan has by name alone is one more, and is asked for unless their address was found.
+  const names = called.filter((one) => !one.includes('@'));
+  const missing = given?.some((one) => !earlier.includes(one)) ? [] : names;
   // Small models leave out one of two whom the request names and the plan has.
   const request = textOf(facts.request).toLowerCase();
   const named = takesAway(request)
     ? []
-    : earlier.filter((one) => request.includes(one.toLowerCase()) && !leavesOut(request, one));
-  const guests = given ? [...new Set([...given, ...named])].join(', ') : '';
+    : earlier.filter(
+        (one) => (names.length > 0 || request.includes(one.toLowerCase())) && !leavesOut(request, one),
+      );
+  const guests = given && missing.length === 0 ? [...new Set([...named, ...given])].join(', ') : '';
   const fields = (['title', 'attendees', 'startsAt'] as const).filter(
     (name) => !textOf(name === 'attendees' ? guests : inputs[name]).trim(),
   );
-  const asked = question || (fields[0] && NEEDED[fields[0]]);
+  const needed = {
+    ...NEEDED,
+    ...(missing.length > 0 && { attendees: `What is the email address of ${missing.join(' and of ')}?` }),
+  };
+  const asked = question || (fields[0] && needed[fields[0]]);
   if (!asked) {
     const minutes = Number(known.durationMinutes);
     const whole = {

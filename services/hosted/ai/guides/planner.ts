@@ -42,6 +42,7 @@ import {
   copiesInNoStep,
   leavesOut,
   lettersToAll,
+  namesIn,
   peopleIn,
   peopleOf,
   speaksOfPeople,
@@ -1498,28 +1499,27 @@ function asAddressed(step: Step, plan: Plan, facts: Facts): Step {
   const { action, input } = step;
   if (!input) return step;
   const waiting = tasksGoneOnWith(plan, facts).findLast((task) => asOne(task.action) === asOne(action));
-  if (action === INVITE) {
-    const invitation = withPlace(withTimeAsTold(withDuration(input, waiting), facts), waiting);
-    const [guests, own] = [peopleOf(waiting ?? {}), peopleOf(input)];
-    // "Also tom@a.test" makes small models name only Tom.
-    const isGuestMore =
-      addsSomething(textOf(facts.message)) && own.length > 0 && !own.some((one) => guests.includes(one));
-    return {
-      ...step,
-      input: isGuestMore
-        ? { ...invitation, attendees: [...guests, ...peopleIn(input)].join(', ') }
-        : invitation,
-    };
-  }
-  if (action !== 'send_email' || !waiting) return step;
-  const known = peopleOf(waiting);
-  // "Bob" is whoever has bob@example.com, of those to whom it goes already.
+  const known = peopleOf(waiting ?? {});
+  // "Bob" is whoever has bob@example.com, of those for whom it is already.
   const addressOf = (name: string) => {
     const [address, ...others] = known.filter((one) =>
       one.toLowerCase().startsWith(`${name.toLowerCase()}@`),
     );
     return others.length === 0 ? (address ?? name) : name;
   };
+  if (action === INVITE) {
+    const invitation = withPlace(withTimeAsTold(withDuration(input, waiting), facts), waiting);
+    const message = textOf(facts.message);
+    const own = peopleIn(input).filter(Boolean).map(addressOf);
+    // "Also tom@a.test" and "Tom, too" make small models name only Tom, and so does his address once it was asked for.
+    const isOneMore = addsSomething(message) || (namesIn(waiting ?? {}).length > 0 && !takesAway(message));
+    const isGuestMore = isOneMore && own.length > 0 && !own.some((one) => known.includes(one));
+    return {
+      ...step,
+      input: isGuestMore ? { ...invitation, attendees: [...known, ...own].join(', ') } : invitation,
+    };
+  }
+  if (action !== 'send_email' || !waiting) return step;
   const isCopy = !input.recipient && Boolean(input.cc || input.bcc);
   if (!isCopy && !input.recipient) return step;
   const people = new Set(isCopy ? [...known, ...peopleOf(input)] : peopleIn(input).map(addressOf));
@@ -1607,7 +1607,8 @@ function peopleLeftOut(steps: readonly Step[], plan: Plan, facts: Facts): string
   const isKept = Boolean(sheet) && steps.some(({ input }) => input?.url_or_query === sheet);
   // A step that names nobody keeps its people, whoever a step of another kind is for.
   const ownSteps = steps.filter(({ action }) => asOne(action) === asOne(waiting?.action));
-  if (!waiting || isKept || !ownSteps.some(({ input = {} }) => peopleOf(input).length > 0)) return [];
+  const namesSomebody = ({ input = {} }: Step) => peopleOf(input).length + namesIn(input).length > 0;
+  if (!waiting || isKept || !ownSteps.some(namesSomebody)) return [];
   const people = peopleOf(waiting);
   // Before the sign-in, nobody has read who stands there.
   if (sheet && people.length === 0) return [`everybody in ${textOf(sheet)}`];
