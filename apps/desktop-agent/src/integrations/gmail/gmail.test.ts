@@ -63,10 +63,20 @@ test('a mail that could not be sent waits as it was approved, and says what send
   expect(server.posted).toHaveLength(1);
 });
 
-test('a message to two people is shown and sent as one for each', async () => {
+test.each([
+  ['Hi', 'Hi'],
+  ['Hi Bob, the shelf is up.', 'Hi, the shelf is up.'],
+  ['Dear Bob,\n\nIt is up.', 'Hello,\n\nIt is up.'],
+  ['Hi Bob and Zoe, it is up.', 'Hi Bob and Zoe, it is up.'],
+  ['Hello team, it is up.', 'Hello team, it is up.'],
+])('"%s" to Bob and Zoe is shown and sent as one for each, to her as "%s"', async (body, toZoe) => {
   const { turn } = await openTestGoogle(['gmail']);
-  const review = await turn({ action: 'send_email', task: to(`${BOB}, zoe@example.com`) });
-  expect(review.approvalPreview).toMatchObject({ messages: [to(BOB), to('zoe@example.com')] });
+  const task = { ...to(`${BOB}, zoe@example.com`), body };
+  const messages = [
+    { recipient: BOB, body },
+    { recipient: 'zoe@example.com', body: toZoe },
+  ];
+  expect((await turn({ action: 'send_email', task })).approvalPreview).toMatchObject({ messages });
 });
 
 test.each([

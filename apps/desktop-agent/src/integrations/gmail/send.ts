@@ -37,11 +37,25 @@ export function emailAddressOf(value: unknown): string {
   return ADDRESS.test(address) ? address : '';
 }
 
-/** A message to several people goes to each of them by itself. */
+const GREETING =
+  /^(\s*(?:hi|hey|hello|hallo|dear|good (?:morning|afternoon|evening)))\s+(\p{L}+)(?=\s*[,!:\n])/iu;
+
+/** A message to several people goes to each of them by itself, and "Hi Ana" only to Ana. */
 function forEachOne(message: TaskInputs): TaskInputs[] {
   const named = message.recipient || message.email;
-  const people = Array.isArray(named) ? named : textOf(named).split(/[,;]/);
-  return people.length > 1 ? people.map((recipient) => ({ ...message, recipient })) : [message];
+  const people: readonly unknown[] = Array.isArray(named) ? named : textOf(named).split(/[,;]/);
+  if (people.length < 2) return [message];
+  const body = textOf(message.body);
+  const [, greeting = '', name = ''] = GREETING.exec(body) ?? [];
+  const isGreeted = (one: unknown) =>
+    name !== '' && new RegExp(`^\\s*${name}(?!\\p{L})`, 'iu').test(textOf(one));
+  if (!people.some(isGreeted)) return people.map((recipient) => ({ ...message, recipient }));
+  const toOthers = body.replace(GREETING, greeting.replace(/dear/i, 'Hello'));
+  return people.map((recipient) => ({
+    ...message,
+    recipient,
+    body: isGreeted(recipient) ? body : toOthers,
+  }));
 }
 
 /** Models begin a letter with its subject, and often its recipient, which have fields of their own. */
