@@ -417,14 +417,17 @@ test('who is added to an invitation by name is asked for, and comes beside the o
   expect(planned('tom@a.test', 'tom@a.test', named)).toBe('bob@a.test, eva@a.test, tom@a.test');
 
   const task = { ...input, attendees: named };
-  const read = (said: JsonRecord, originalRequest = '') =>
-    meetingGuides.extractCalendarInviteInputs.finish(said, { task, originalRequest }).result;
+  const read = (said: JsonRecord, originalRequest = '', request = '') =>
+    meetingGuides.extractCalendarInviteInputs.finish(said, { task, originalRequest, request }).result;
   const { startsAt } = input;
   for (const said of [{ startsAt }, { startsAt, attendees: ['Tom'] }, { attendees: ['tom@made-up.test'] }]) {
     const asked = { message: 'What is the email address of Tom?', fields: ['attendees'] };
     expect(read({ startsAt, ...said })).toMatchObject({ clarification: asked });
     expect(read({ startsAt, ...said })).not.toHaveProperty('partialInputs.attendees');
   }
+  expect(read({ startsAt }, '', 'Without Tom then')).toMatchObject({
+    inputs: { attendees: 'bob@a.test, eva@a.test' },
+  });
   expect(read({ startsAt, attendees: ['thomas@a.test'] }, 'Tom has thomas@a.test')).toMatchObject({
     inputs: { attendees: 'bob@a.test, eva@a.test, thomas@a.test' },
   });
@@ -440,6 +443,21 @@ test.each([
   const steps = [mail('tom@a.test', 'Ladder on Sunday', body)];
   const reply = { steps, relationship: 'continue_pending', isSettled: true };
   const facts = { message, everyone, actionCatalog, pendingTask };
+  expect(stoodBy(reply, facts)).toMatchObject({ data: { task: { recipient } } });
+});
+
+test.each([
+  ['Tom should get it too', 'bob@a.test, tom@a.test'],
+  ['Send it to Tom instead', 'tom@a.test'],
+])('after "%s", the address that was asked for makes it a mail to %s', (text, recipient) => {
+  const conversationMessages = [
+    { role: 'user', text },
+    { role: 'assistant', text: 'What is Tom’s email address?' },
+  ];
+  const pendingTask = { ...rent.input, action: 'send_email' };
+  const facts = { message: 'tom@a.test', conversationMessages, actionCatalog, pendingTask };
+  const steps = [{ action: 'send_email', input: { recipient: 'tom@a.test' } }];
+  const reply = { steps, relationship: 'continue_pending' };
   expect(stoodBy(reply, facts)).toMatchObject({ data: { task: { recipient } } });
 });
 

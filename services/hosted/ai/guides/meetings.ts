@@ -227,11 +227,11 @@ function finishInvite({ question, ...details }: Written<typeof inviteForm>, fact
   const given = [(inputs.attendees ?? []).map(addressOf), earlier].find(
     (people) => people.length > 0 && areAddresses(people),
   );
+  const request = textOf(facts.request).toLowerCase();
   // Whom the plan has by name alone is one more, and is asked for unless their address was found.
-  const names = called.filter((one) => !one.includes('@'));
+  const names = called.filter((one) => !one.includes('@') && !leavesOut(request, one));
   const missing = given?.some((one) => !earlier.includes(one)) ? [] : names;
   // Small models leave out one of two whom the request names and the plan has.
-  const request = textOf(facts.request).toLowerCase();
   const named = takesAway(request)
     ? []
     : earlier.filter(

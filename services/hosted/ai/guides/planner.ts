@@ -43,6 +43,7 @@ import {
   leavesOut,
   lettersToAll,
   namesIn,
+  ONLY_ADDRESS,
   peopleIn,
   peopleOf,
   speaksOfPeople,
@@ -1284,6 +1285,15 @@ function lastSaid({ conversationMessages }: Facts): string {
   return textOf(said.findLast(({ role }) => role === 'assistant')?.text);
 }
 
+/** What the person wants. An address that was asked for says nothing of that, but the message before the question does. */
+function wishIn(facts: Facts): string {
+  const message = textOf(facts.message);
+  const said = listOf(facts.conversationMessages).map(membersOf);
+  const asked = said.findLastIndex(({ role }) => role === 'assistant');
+  const before = said.slice(0, Math.max(asked, 0)).findLast(({ role }) => role === 'user');
+  return ONLY_ADDRESS.test(message) && isAskedLast(facts) ? textOf(before?.text) : message;
+}
+
 const STILL_WAITS = 'This still waits for you. Press its button to go ahead.';
 
 /** Many models answer a yes with "Sent!", though words never begin what waits. One to a question may mean that. */
@@ -1509,7 +1519,7 @@ function asAddressed(step: Step, plan: Plan, facts: Facts): Step {
   };
   if (action === INVITE) {
     const invitation = withPlace(withTimeAsTold(withDuration(input, waiting), facts), waiting);
-    const message = textOf(facts.message);
+    const message = wishIn(facts);
     const own = peopleIn(input).filter(Boolean).map(addressOf);
     // "Also tom@a.test" and "Tom, too" make small models name only Tom, and so does his address once it was asked for.
     const isOneMore = addsSomething(message) || (namesIn(waiting ?? {}).length > 0 && !takesAway(message));
@@ -1624,7 +1634,7 @@ function withPeopleKept(steps: readonly Step[], plan: Plan, facts: Facts): reado
     const [now, before] = [peopleOf(input), peopleOf(waiting)];
     const isOnly = steps.filter(isOfKind).length === 1 && now.length > 0;
     // "Also to tom@a.test" makes small models name only Tom. With a text of his own he gets another mail.
-    const isOneMore = isOnly && !input.body && addsSomething(textOf(facts.message));
+    const isOneMore = isOnly && !input.body && addsSomething(wishIn(facts));
     if (isOneMore && !now.some((one) => before.includes(one))) return withPeople(step, [...before, ...now]);
     const isCut = isOnly && now.every((one) => before.includes(one));
     if (!isCut || speaksOfPeople(textOf(facts.message), before)) return step;
