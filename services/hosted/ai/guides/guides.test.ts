@@ -2231,6 +2231,8 @@ test('an id that nobody has named is looked up before its record is changed', ()
   expect(remove({ id: 'c1' }, asked)).toThrow('what id c1 stands for');
   expect(remove({ tasks: [{ id: 3 }, { id: 'c_2' }] }, asked)).toThrow('what id c_2 stands for');
   expect(remove({ id: 3, page: 2 }, asked)).not.toThrow();
+  const byName = { ...asked, request: 'Remove Green tea' };
+  expect(remove({ taskIds: ['Green tea'] }, byName)).toThrow('what taskIds Green tea stands for');
   expect(remove({ id: 'primary' }, asked)).not.toThrow();
   expect(remove({ id: 2 }, { ...asked, request: 'Remove no. 2' })).not.toThrow();
   expect(remove({ id: 2 }, { ...asked, transcript: [{ tool: 'list', result: '2 | Tea' }] })).not.toThrow();

@@ -197,7 +197,7 @@ export const providerToolGuides = {
             );
           }
           throw new UnfitReply(
-            `Nothing in the data says what ${id.join(' ')} stands for. First find it with a reading tool.${isSurelyOne ? '' : ' If it is an amount, or you number new records by it, give the same call again.'}`,
+            `Nothing in the data says what ${id.join(' ')} stands for. First find it with a reading tool.${isSurelyOne ? '' : ' If it is an amount, the app takes a name there, or you number new records by it, give the same call again.'}`,
             isSurelyOne
               ? { status: 'blocked', message: 'I couldn’t find out which one you mean.' }
               : ({ ...step, tool, isSure: true } satisfies Step),
@@ -433,8 +433,8 @@ const FINDS = new RegExp(
  * The record that a call picks, when no call has read it. A review can only name what the app has told, and whatever
  * the request or the conversation has may stand for another one by now, or for none: "the lunch at 3" is not number 3.
  * Without `isTold` nobody has named it at all, or with `isOld` only the conversation, and the app can be asked. Other ids
- * are long, or words that the app explains. Without `isSurelyOne` it may be an amount, or within the arguments the number
- * of a new record, such as a question of a form.
+ * are long, or words that the app explains. Without `isSurelyOne` it may be an amount, a name that the app takes there,
+ * or within the arguments the number of a new record, such as a question of a form.
  */
 function unreadId({ tool, arguments: args = {} }: ReturnType<typeof callOf>, facts: AnyFacts) {
   const { tools, context, transcript, ...told } = facts;
@@ -449,17 +449,23 @@ function unreadId({ tool, arguments: args = {} }: ReturnType<typeof callOf>, fac
   const canFind = offered.some(({ name }) => name !== PROVIDER_EVIDENCE_TOOL && FINDS.test(textOf(name)));
   const { properties, $defs } = membersOf(inputSchema);
   const picks = pickedBy(tool.name, args, tools);
+  const isName = ([member, id]: readonly [string, string]) =>
+    canFind && !onlyFinds && ID.test(member) && /\p{L} \p{L}/u.test(id);
   const unread = Object.entries(args).flatMap(([argument, value]) =>
     idsIn(value, argument, picks)
       .filter(
-        ([member, id]) => SHORT_ID.test(id) || /slug$/i.test(member) || (LONG_ID.test(id) && isSaid(id)),
+        ([member, id]) =>
+          SHORT_ID.test(id) ||
+          /slug$/i.test(member) ||
+          (LONG_ID.test(id) && isSaid(id)) ||
+          isName([member, id]),
       )
       .filter(([, id]) => !names([given, membersOf(properties)[argument], $defs], id))
       .map((id) => {
         const isWithin = [value].flat().some(isRecord);
-        const isSurelyOne = !isWithin && (ID.test(id[0]) || NUMBER.test(id[0]));
-        const isOld = canFind && !onlyFinds && !isWithin && isSaid(id[1]);
-        const isTold = names([told, rest], id[1]) || (!isOld && isSaid(id[1]));
+        const isSurelyOne = !isWithin && !isName(id) && (ID.test(id[0]) || NUMBER.test(id[0]));
+        const isOld = canFind && !onlyFinds && !isWithin && !isName(id) && isSaid(id[1]);
+        const isTold = !isName(id) && (names([told, rest], id[1]) || (!isOld && isSaid(id[1])));
         return { id, isWithin, isSurelyOne, isOld, isTold };
       }),
   );
