@@ -222,8 +222,11 @@ test('what is typed on the way to a page arrives in the embedded document in whi
       key,
       ...(modifiers ? { modifiers, windowsVirtualKeyCode: 76 } : { text: key }),
     });
+  // The window's page may still keep its keys after the click, and tell of this one later.
+  const isLed = new Promise((resolve) => window.page.on('key', ({ taken }) => taken && resolve(true)));
   await press('l', 2);
   for (const key of 'Dear') await press(key);
+  await isLed;
   await mail.receiveTyping();
   const written = 'frames[0].document.querySelector("input").value';
   await expect.poll(() => mail.evaluate(written)).toBe('Dear');
