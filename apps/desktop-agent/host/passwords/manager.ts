@@ -32,9 +32,12 @@ export function connectPasswordManager(
   const activeProfile = () => host.profile.activeLocalProfileId;
   const enableStorage = () => void credentials.secureStorage.setup.enable();
 
+  const hasFileProtectionOnly = async () => (await shell.secrets.backend()) === 'key-file';
+
   const importCsv = createPasswordCsvImporter({
     available: () => release.enabled,
     storageAvailable: passwordStorageAvailable,
+    hasFileProtectionOnly,
     enableStorage,
     currentProfile: activeProfile,
     authorize,
@@ -69,7 +72,7 @@ export function connectPasswordManager(
       autofillEnabled: preferences.isEnabled('passwordAutofillEnabled'),
       directChromeImportAvailable: release.enabled && isMac,
       csvImportAvailable: release.enabled,
-      fileProtectionOnly: (await shell.secrets.backend()) === 'key-file',
+      fileProtectionOnly: await hasFileProtectionOnly(),
       profiles: (await detectChromeProfiles()).map(({ id, name, displayName, email }) => ({
         id,
         name,

@@ -27,6 +27,7 @@ async function open(csv: string, button: number, list: readonly WebsitePasswordR
   const importCsv = createPasswordCsvImporter({
     available: () => true,
     storageAvailable: () => true,
+    hasFileProtectionOnly: async () => true,
     enableStorage,
     currentProfile: () => world.profile,
     authorize: async () => world.isOwner,
@@ -49,7 +50,7 @@ test.each([
   ['kept', KEEP, 'old', { imported: 1, replaced: 0, conflicts: 1 }],
   ['replaced in their place', REPLACE, 'new', { imported: 2, replaced: 1 }],
 ])('existing accounts are %s, as the person chose', async (_, button, password, counts) => {
-  const { run, records } = await open(FILE, button, LIST);
+  const { run, records, dialogs } = await open(FILE, button, LIST);
   expect(await run()).toEqual({
     ok: true,
     skipped: 2,
@@ -57,6 +58,9 @@ test.each([
     total: 4,
     ...counts,
   });
+  // Without a keyring the key lies beside the passwords.
+  const detail = expect.stringMatching(/Protected by this computer’s file permissions only\. Delete/);
+  expect(dialogs.message).toHaveBeenCalledWith(expect.objectContaining({ detail }));
   const isLogin = (username: string, secret: string) =>
     expect.objectContaining({ username, password: secret });
   expect(records.list).toEqual([isLogin('ada', password), LIST[1], LIST[2], isLogin('bob', '2')]);

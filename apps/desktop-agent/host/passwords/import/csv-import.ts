@@ -2,7 +2,7 @@
 
 import { membersOf } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
-import type { PasswordImportAnswer } from '#shared/passwords/contract.ts';
+import { FILE_PROTECTION_ONLY, type PasswordImportAnswer } from '#shared/passwords/contract.ts';
 import type { Dialogs, ShellWindow } from '#shell/types/index.ts';
 import type { AuthorizeOwner } from '../owner-check/authorization.ts';
 import type { PasswordRecords } from '../records.ts';
@@ -22,6 +22,7 @@ const FAILED =
 export function createPasswordCsvImporter(parts: {
   readonly available: () => boolean;
   readonly storageAvailable: () => boolean;
+  readonly hasFileProtectionOnly: () => Promise<boolean>;
   /** Fails with words for the person. */
   readonly enableStorage: () => void;
   readonly currentProfile: () => string | null;
@@ -83,13 +84,15 @@ export function createPasswordCsvImporter(parts: {
   async function askConsent(
     window: ShellWindow | undefined,
   ): Promise<{ readonly replaceExisting: boolean } | undefined> {
+    const protection = (await parts.hasFileProtectionOnly())
+      ? FILE_PROTECTION_ONLY
+      : 'Passwords stay encrypted on this device';
     const { button } = await dialogs.message({
       window,
       kind: 'warning',
       title: 'Import passwords?',
       message: 'Import passwords from this CSV?',
-      detail:
-        'Existing saved accounts are kept unless you choose Replace matching accounts. Passwords stay encrypted on this device. Delete the exported CSV from your computer after importing because it contains unencrypted passwords.',
+      detail: `Existing saved accounts are kept unless you choose Replace matching accounts. ${protection}. Delete the exported CSV from your computer after importing because it contains unencrypted passwords.`,
       buttons: ['Cancel', 'Import passwords', 'Replace matching accounts'],
       defaultButton: 0,
       cancelButton: 0,

@@ -123,8 +123,9 @@ export function PersonalDetailsPanel() {
         </form>
       )}
       <p>
-        URLs you type are also remembered for the same website field for 90 days, encrypted on this device. To
-        remove saved details and remembered URLs, clear all fields and save.
+        URLs you type are also remembered for the same website field for 90 days,{' '}
+        {!hasFileProtectionOnly && 'encrypted '}on this device. To remove saved details and remembered URLs,
+        clear all fields and save.
       </p>
     </section>
   );

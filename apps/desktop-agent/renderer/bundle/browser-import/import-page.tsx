@@ -140,9 +140,9 @@ function ProfileChoice({ state, disabled }: ChoiceProps) {
 
 function privacyNote(mode: PasswordMode | undefined): string {
   const passwords = {
-    csv: 'Optional passwords are imported from your selected CSV into this profile’s encrypted vault after confirmation.',
+    csv: 'Optional passwords are imported from your selected CSV into this profile’s vault after confirmation.',
     direct:
-      'Passwords are imported into this profile’s encrypted vault after confirmation. Existing saved passwords are kept.',
+      'Passwords are imported into this profile’s vault after confirmation. Existing saved passwords are kept.',
     none: 'Password import is unavailable for this browser.',
   }[mode ?? 'none'];
   return `Browser data is read locally. Your source browser stays unchanged. ${passwords} Cookies, signed-in sessions, and passkeys are not imported.`;
