@@ -33,6 +33,7 @@ export async function shapeResult(
   if (goesOn && permission && services.proposals.joinPressed(threadId, permission, newer)) {
     return approvedMeanwhile(result);
   }
+  const continued = continuedTasks(inputs.waiting, result.details?.data);
   const origin = {
     threadId,
     turnId,
@@ -44,8 +45,12 @@ export async function shapeResult(
     assistantMessage,
     pendingTask,
     attachments,
-    conversation: withWaitingSteps(inputs),
-    continuedTasks: continuedTasks(inputs.waiting, result.details?.data).map(({ task }) => task),
+    // Whoever goes on after the approval must not read that what it took the place of still waits.
+    conversation: withWaitingSteps({
+      ...inputs,
+      waiting: inputs.waiting.filter((one) => !continued.includes(one)),
+    }),
+    continuedTasks: continued.map(({ task }) => task),
     ...(personalAgent && { personalAgent }),
     ...(hasCredentials && { credentials: { inlineJiraCredential, inlineExecutionContext } }),
   };

@@ -291,17 +291,31 @@ test('a press counts once it is understood what was said before it', async () =>
     agreed: { run: runOf('needs_approval'), isAnswer: true },
   };
   const pressAfter = async (said: object) => {
-    const { drive, posted, taskLifecycle } = converse([said, done]);
+    const { drive, posted, taskLifecycle, onAnswered } = converse([said, done]);
     taskLifecycle.openInlineTaskApproval.mockImplementationOnce(async ({ onReply }) => {
       void onReply?.('Some words');
       return true;
     });
     await drive(invitation('t'));
+    // Nobody is told to press what they have pressed.
+    for (const [, openCard] of onAnswered.mock.calls) expect(openCard).toBeNull();
     return posted.filter(([, body]) => (body as JsonRecord).approved === true).length;
   };
   expect(await pressAfter(answer.changed)).toBe(0);
   expect(await pressAfter(answer.refused)).toBe(0);
   expect(await pressAfter(answer.agreed)).toBe(1);
+});
+
+test('a yes that is still being heard when its card is refused asks for nothing more', async () => {
+  const { drive, taskLifecycle } = converse([{ run: runOf('needs_approval'), isAnswer: true }, done]);
+  let isHeard: Promise<boolean> | undefined;
+  taskLifecycle.openInlineTaskApproval.mockImplementationOnce(async ({ onReply, onRefuse }) => {
+    isHeard = onReply?.('Yes');
+    onRefuse?.();
+    return false;
+  });
+  await drive(invitation('t'));
+  expect(await isHeard).toBe(true);
 });
 
 test('whose press came to nothing, because of a question before it, is told so', async () => {

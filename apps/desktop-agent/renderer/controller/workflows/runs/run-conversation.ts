@@ -235,6 +235,8 @@ export function createRunConversation(sources: RunConversationSources, turn: Run
     } = {};
     const deeds = deedsOf(pending) || run.workflowName;
     let isAsking = true;
+    /** The card is gone. What was written before that is still being heard. */
+    let isSettled = false;
     let lastReply: Promise<boolean> | undefined;
     let typed = pending.draft ?? {};
     let keeping = Promise.resolve();
@@ -252,7 +254,8 @@ export function createRunConversation(sources: RunConversationSources, turn: Run
     async function understand(reply: string): Promise<boolean> {
       const body = { runId: run.id, approvalToken, reply };
       const heard = await api.json('/api/workflows/resume', { method: 'POST', body }).catch(() => null);
-      if (!isAsking) return false;
+      // The button has decided meanwhile, and an answer to its card asks for nothing more.
+      if (!isAsking) return heard?.isAnswer === true;
       const isRefused = heard?.run.status === 'failed';
       const isAnswer = heard?.isAnswer === true;
       // The words are about what the person sees, and whoever hears them next knows the run only as it is stored.
@@ -261,7 +264,7 @@ export function createRunConversation(sources: RunConversationSources, turn: Run
         await api.json('/api/workflows/resume', { method: 'POST', body: edit }).catch(() => null);
         if (!isAsking) return false;
       }
-      if (isAnswer) turn.onAnswered?.(reply, isRefused ? null : card);
+      if (isAnswer) turn.onAnswered?.(reply, isRefused || isSettled ? null : card);
       if (isRefused) {
         chosen.isDecided = true;
         turn.onDecided?.(false, deeds, card);
@@ -293,6 +296,7 @@ export function createRunConversation(sources: RunConversationSources, turn: Run
     const isPressLost = pressedInVain.delete(approvalToken) && since === 'answer';
     const told = isPressLost ? 'press' : since;
     const pressed = taskLifecycle.openInlineTaskApproval(told ? shownAgain(card, told) : card);
+    void pressed.then(() => (isSettled = true));
     turn.onAsked?.();
     const isPressed = await pressed;
     // What was said before the press may refuse or change it.
