@@ -726,7 +726,8 @@ test('a reply that its page throws away when one goes on within it is there agai
         Object.assign(reply, { id: 'reply', contentEditable: true });
         document.querySelector('main').replaceChildren(location.pathname, reply);
       };
-      const go = (path) => (history.pushState(null, '', path), show());
+      // As a mail program that notes what was read.
+      const go = (path) => (history.pushState(null, '', path), show(), fetch('/send', { method: 'POST', body: path }));
       onpopstate = show;
       show();
     </script>`;

@@ -90,6 +90,7 @@ export function tellWhatIsLeft(
   findPlaces: typeof createFieldPlaces,
   isSetAtOnce: typeof isSetForPerson,
   linesInEditor: (editor: HTMLElement) => string,
+  holdsWords: (body: string, text: string) => boolean,
 ): void {
   const SOON_MS = 300;
   /** Nothing tells when a page has sent a text and emptied its field. */
@@ -543,16 +544,6 @@ export function tellWhatIsLeft(
       (globalThis as UnsentTextWorld).__orvantaNoteSaved?.(field);
     }
     tellSoon();
-  }
-
-  /** In their order, whatever the page's format has between them. */
-  function holdsWords(body: string, text: string): boolean {
-    const wordsIn = (some: string) => some.match(/[\p{L}\p{N}]+/gu) ?? [];
-    const words = wordsIn(text);
-    let held = 0;
-    const plain = body.replace(/\\+(?:u[\da-f]{4}|.)|%[\da-f]{2}/gi, ' ');
-    for (const word of wordsIn(plain)) if (word === words[held]) held += 1;
-    return held > 0 && held === words.length;
   }
 
   function scrolledTo({ target }: Event): void {

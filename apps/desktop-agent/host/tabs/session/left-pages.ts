@@ -51,6 +51,7 @@ import {
   tellWhatIsLeft,
 } from './left-page.in-page.ts';
 import { safeRestoredTabUrl } from './saved-session.ts';
+import { holdsWords } from './words-in-request.in-page.ts';
 
 const MOST_LETTERS = 2_000_000;
 const MOST_STORED_LETTERS = 100_000;
@@ -61,6 +62,8 @@ const MAY_SAVE: RequestFilter = { types: ['fetch', 'websocket'], schemes: ['http
 const NEXT_NEWS_MS = 100;
 /** Many pages send a text, and go on as soon as it is on its way. */
 const SENT_BEFORE_MS = 2_000;
+/** Letters. A shorter text may stand in any request. */
+const SHORTEST_SENT = 8;
 /** A page that does nothing any more keeps nobody waiting. */
 const STORAGE_LIMIT_MS = 500;
 /** Whoever writes presses the next key sooner, and most sites have answered to a button by then. */
@@ -83,7 +86,7 @@ export const NOTE_LEFT_TEXT: PageScript = {
     const isSecret = ${isSecretField};
     const typedInto = (${noteUnsentText})(host, changeBetween, isSecret, ${isSetForPerson});
     (${tellWhatIsLeft})(host, typedInto, isSecret, changeBetween, ${createFieldPlaces}, ${isSetForPerson},
-      ${linesInEditor});
+      ${linesInEditor}, ${holdsWords});
   }`,
 };
 
@@ -161,7 +164,8 @@ export function createLeftPages(parts: {
   const inOrder = createSequence();
   /** What the tab's page has yet to be told of. */
   const sentAt = new WeakMap<Tab, number[]>();
-  const lastSentAt = new WeakMap<Tab, number>();
+  /** What the site has just taken from the tab's page. */
+  const taken = new WeakMap<Tab, readonly { readonly body: string; readonly at: number }[]>();
   const saves = createTypedTextSaves({ write: save, tellPerson: parts.tellPerson });
 
   function entryOf({ id, incognito }: Pick<Tab, 'id' | 'incognito'>): TabPages {
@@ -279,8 +283,6 @@ export function createLeftPages(parts: {
       use(tab);
       noteStorageSoon(tab);
     });
-    /** What the present document left at its former places, with the time when it went on. */
-    let steps = new WeakMap<LeftPage, number>();
     let isReturning = false;
     tab.view.on('stepping', (place) => goesTo(tab, place));
     tab.view.on('navigation-started', ({ url, mainFrame, inPage, returning }) => {
@@ -310,7 +312,6 @@ export function createLeftPages(parts: {
       if (!mainFrame) return;
       isRefused = httpStatus >= 400;
       isUnfinished = false;
-      steps = new WeakMap();
       const entry = pagesOf.get(tab.id);
       const isBlank = tab.currentUrl === BLANK_URL;
       const goesOn =
@@ -352,17 +353,21 @@ export function createLeftPages(parts: {
       if (present) {
         // After a restart Back loads the page of that place by itself.
         const step = { url: present.url, documents: new Map(present.documents) };
-        if (!staysLoaded(url, present.url)) entry.past.set(formerPlace, step);
-        steps.set(step, Date.now());
+        if (!staysLoaded(url, present.url))
+          entry.past.set(
+            formerPlace,
+            withSent(
+              step,
+              lastTaken(tab).map(({ body }) => body),
+            ),
+          );
         present.url = url;
       }
       const page = pastPage(entry, url);
       if (!page) return;
-      // Whoever goes on from there comes to the next step of the same form. A document may draw its fields anew, without
-      // what was written there; what it has sent meanwhile may have been just that.
-      const leftAt = steps.get(page);
-      const mayBeSent = leftAt !== undefined && (lastSentAt.get(tab) ?? 0) > leftAt - SENT_BEFORE_MS;
-      const unsent = !mayBeSent && unsentOf(page);
+      // Whoever goes on from there comes to the next step of the same form, and a document may draw its fields anew,
+      // without what was written there.
+      const unsent = unsentOf(page);
       if (unsent) {
         entry.past.set(entry.at, unsent);
         comeBack(tab);
@@ -405,7 +410,6 @@ export function createLeftPages(parts: {
   async function followSending(request: RequestInfo): Promise<void> {
     const tab = tabThatSent(request);
     if (!tab) return;
-    lastSentAt.set(tab, Date.now());
     const times = sentAt.get(tab) ?? [];
     if (times.push(Date.now()) > 1) return;
     sentAt.set(tab, times);
@@ -416,10 +420,16 @@ export function createLeftPages(parts: {
     for (const frame of tab.view.frames) frame.call(notePageHasSent, [times]).catch(() => {});
   }
 
+  const lastTaken = (tab: Tab) => taken.get(tab)?.filter(({ at }) => at > Date.now() - SENT_BEFORE_MS) ?? [];
+
   function followSaving(request: AnsweredRequest): void {
     const { body, status } = request;
     const tab = body && status < 300 ? tabThatSent(request) : undefined;
-    if (!body || !tab?.typedInto) return;
+    if (!body || !tab) return;
+    taken.set(tab, [...lastTaken(tab), { body, at: Date.now() }]);
+    const past = pagesOf.get(tab.id)?.past ?? [];
+    for (const [at, page] of past) pagesOf.get(tab.id)?.past.set(at, withSent(page, [body]));
+    if (!tab.typedInto) return;
     for (const frame of tab.view.frames) frame.call(notePageHasSaved, [body]).catch(() => {});
   }
 
@@ -638,6 +648,19 @@ function presentIn({ sending }: TabPages, page: LeftPage): LeftPage {
   if (!sending) return page;
   const documents = changeFields(page, (fields) => fields.map((field) => ({ ...field, sent: false })));
   return { url: page.url, documents, unanswered: sending === 'left' };
+}
+
+/** The page with what the site has got of it by one of these requests. */
+function withSent(page: LeftPage, bodies: readonly string[]): LeftPage {
+  if (bodies.length === 0) return page;
+  const isSent = ({ value, changes = [] }: LeftField) => {
+    const text = value || changes.map((change) => change.text).join(' ');
+    return text.length >= SHORTEST_SENT && bodies.some((body) => holdsWords(body, text));
+  };
+  const documents = changeFields(page, (fields) =>
+    fields.map((field) => (isSent(field) ? { ...field, sent: true } : field)),
+  );
+  return { ...page, documents };
 }
 
 function withoutSent(page: LeftPage): LeftPage {
