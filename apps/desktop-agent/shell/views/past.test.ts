@@ -46,6 +46,22 @@ test('the way forward stays open when the engine is asked just as a history is t
   expect(state).toEqual({ history: { entries, current: 1 }, canGoBack: true, canGoForward: true });
 });
 
+test('the history is there as soon as the engine has a page again', async () => {
+  const failed = (message: string) => Object.assign(new Error(message), { code: 'failed' });
+  const answers = [
+    failed('Page.getNavigationHistory: Not attached to an active page'),
+    { entries: [], currentIndex: -1 },
+  ];
+  const send = async () => {
+    const answer = answers.shift() ?? failed('Page.getNavigationHistory: Not allowed');
+    if (answer instanceof Error) throw answer;
+    return answer;
+  };
+  const past = createPast(() => ({ session: { send }, state: { change() {} } }) as unknown as LiveView);
+  expect(await past.read()).toMatchObject({ entries: [] });
+  await expect(past.read()).rejects.toThrow('Not allowed');
+});
+
 test('Back never leads to the blank page by whose mark a view was found', async () => {
   const [first, mark, page] = ['about:blank#view-3', 'about:blank#found-by-this', 'https://example.com/'].map(
     (url, id) => ({ id, url, title: '' }),

@@ -1,6 +1,8 @@
+import { errorMessage } from '#shared/coded-error.ts';
 import { createEpoch } from '#shared/epoch.ts';
 import { createSequence } from '#shared/sequence.ts';
 import { BLANK_URL } from '#shared/tabs/addresses.ts';
+import type { Answer } from '../engine/connection.ts';
 import { ignoreGone } from '../engine/errors.ts';
 import { answer } from '../pages/answer.in-page.ts';
 import type { KeptState } from '../pages/kept-state.in-page.ts';
@@ -50,6 +52,7 @@ interface EngineHistory {
   readonly index: number;
 }
 
+const MOST_TRIES = 40;
 /** A page that stands still tells nothing new. */
 const ANSWER_LIMIT_MS = 2_000;
 
@@ -76,9 +79,22 @@ export function createPast(live: () => LiveView): Past {
   /** The next document at its address gets what the page had kept. */
   let returning: (Pick<HistoryEntry, 'url' | 'state'> & { stop(): void }) | undefined;
 
+  /** Between two documents of different sites the engine has no page to answer for, on a busy machine for long. */
+  async function askEngine(): Promise<Answer<'Page.getNavigationHistory'>> {
+    for (let tries = 1; ; tries++) {
+      try {
+        return await live().session.send('Page.getNavigationHistory');
+      } catch (failure) {
+        if (!errorMessage(failure).includes('Not attached to an active page') || tries >= MOST_TRIES)
+          throw failure;
+      }
+      await new Promise((resolve) => setTimeout(resolve, tries * 5));
+    }
+  }
+
   async function readEngine(): Promise<EngineHistory> {
     const isCurrent = takeovers.watch();
-    const { entries, currentIndex } = await live().session.send('Page.getNavigationHistory');
+    const { entries, currentIndex } = await askEngine();
     // Another history was taken over meanwhile, and the engine has begun a new one.
     if (!isCurrent()) return readEngine();
     const firstUrl = entries[0]?.url ?? '';
