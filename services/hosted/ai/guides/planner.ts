@@ -778,6 +778,8 @@ function finishPlan(
   // What others are to read is not what the person wants.
   const outcome = (!isReadByOthers(only.action) && described) || (isContinued ? '' : message);
   const isPrivate = plan.requires_private_data === true || namesConnectedApp(only, facts);
+  // A question about several steps holds none of them, which could be done in place of what waits.
+  const { relationship, replaces } = isQuestion && steps.length > 1 ? inPlaceOf([], plan, facts) : plan;
   const isExternal = effect === 'state_change' || (Boolean(plan.saved_workflow_id) && !isPrivate);
   const data = conversationPlan({
     status: isQuestion ? 'needs_input' : 'ready',
@@ -791,9 +793,9 @@ function finishPlan(
       assistant_message: asked,
       // With one guest known, the application would take the invitation for complete and ask nothing.
       missing_fields: isQuestion && asksForGuest(only, plan, facts) ? ['recipient'] : [],
-      relationship: plan.relationship,
+      relationship,
       // What is not named goes on waiting.
-      replaces: isOneOfSeveral(facts) ? (plan.replaces ?? []) : undefined,
+      replaces: isOneOfSeveral(facts) ? (replaces ?? []) : undefined,
       ...refusal,
       saved_workflow_id: plan.saved_workflow_id,
       workflow_required: plan.workflow_required,

@@ -89,6 +89,27 @@ test('a step after an approved one knows what was said before it', async () => {
   expect(JSON.stringify(asked[1])).toContain('Albatross and Stella.');
 });
 
+test('what waits can still be approved while the person is asked about one of several steps', async () => {
+  const save = (path: string, content?: string) => ({
+    action: 'create_workspace_file',
+    input: { path, content },
+  });
+  const { say, post, rootDir } = await startConversation(
+    { steps: [save('ada.txt', 'Tea at four')] },
+    {
+      steps: [save('ada.txt', 'Tea at five'), save('bob.txt')],
+      relationship: 'continue_pending',
+      question: 'What should bob.txt say?',
+    },
+  );
+  const { execution } = await say('Save "Tea at four" as ada.txt');
+  const { approvalToken } = membersOf(membersOf(execution).permission);
+  expect(await say('At five, and make bob.txt, too')).toMatchObject({ status: 'needs_input' });
+  const granted = await post('/api/permissions/grant', { approvalToken });
+  expect(granted.body).toMatchObject({ execution: { ok: true } });
+  expect(await readFile(join(rootDir, 'workspace', 'ada.txt'), 'utf8')).toBe('Tea at four');
+});
+
 test('the service knows every action that may be planned, and which of them write', () => {
   for (const action of PLANNABLE_ACTION_IDS.filter((id) => id !== 'unsupported')) {
     const writes = ACTION_DEFINITIONS.get(action)?.effect?.endsWith('state_change') === true;
