@@ -93,20 +93,24 @@ export function speaksOfPeople(message: string, people: readonly string[]): bool
 
 const NAMES = '((?:\\p{L}+(?:,\\s*|\\s+(?:and|or|und|oder)\\s+))*\\p{L}+)';
 const LEFT_OUT = [
-  // "Without Bob", "not to Ana and Bob", "remove Bob"
-  `(?:without|not|except|(?:leave|leaving) out|remove|drop|take off|uninvite|ohne|nicht|außer|entferne|streiche?)\\s+(?:(?:for|to|with|an|für|mit)\\s+)?${NAMES}`,
+  // "Without Bob", "not to Ana and Bob", "instead of Ana", "remove Bob"
+  `(?:without|not|except|instead of|statt|(?:leave|leaving) out|remove|drop|take off|uninvite|ohne|nicht|außer|entferne|streiche?)\\s+(?:(?:for|to|with|an|für|mit)\\s+)?${NAMES}`,
   `(?:leave|take|lass|nimm)\\s+${NAMES}(?:\\.\\p{L}+)*(?:@\\S+)?\\s+(?:out|off|weg|raus)(?!\\p{L})`,
   // Who "can't come at noon" may come at one.
   `${NAMES}\\s+(?:(?:can['’]?t|can ?not|won['’]?t)\\s+(?:come|make it|join|attend)|(?:kann|kommt)\\s+nicht)(?=\\s*(?:[.,;!]|$|(?:and|so|und|also)(?!\\p{L})))`,
 ].map((form) => new RegExp(`(?<!\\p{L})${form}`, 'giu'));
 
 /** Whether a message names somebody as one who is to be left out. */
-export function leavesOut(message: string, person: string): boolean {
-  const name = person.split('@')[0]?.toLowerCase() ?? '';
-  const named = LEFT_OUT.flatMap((form) => [...message.toLowerCase().matchAll(form)]).flatMap(
-    ([, people]) => people?.match(/\p{L}{3,}/gu) ?? [],
-  );
-  return named.some((word) => name.split(/[^\p{L}]+/u).includes(word));
+export const leavesOut = (message: string, person: string): boolean =>
+  LEFT_OUT.flatMap((form) => [...message.matchAll(form)]).some(([, people = '']) => isNamed(people, person));
+
+/** Whether a text has a name of theirs, or their address. That of somebody else may begin with the same name. */
+export function isNamed(text: string, person: string): boolean {
+  const address = person.toLowerCase();
+  const names = address.split('@')[0]?.split(/[^\p{L}]+/u) ?? [];
+  const said = text.toLowerCase();
+  const words = said.replace(/\S+@\S+/g, '').match(/\p{L}{3,}/gu) ?? [];
+  return said.includes(address) || words.some((word) => names.includes(word));
 }
 
 export function peopleOf(input: StepInput): string[] {

@@ -397,6 +397,8 @@ test.each([
   ['tom@a.test too please', 'bob@a.test, eva@a.test, tom@a.test'],
   ['add tom@a.test', 'bob@a.test, eva@a.test, tom@a.test'],
   ['also, tom@a.test instead of them', 'tom@a.test'],
+  ['tom@a.test comes too, and leave Eva out', 'bob@a.test, tom@a.test'],
+  ['Add tom@a.test, Eva is ill', 'bob@a.test, tom@a.test'],
 ])('"%s", planned with Tom alone, invites %s', (message, attendees) => {
   const { action, input } = meet('bob@a.test, eva@a.test', 11);
   const facts: JsonRecord = { message, everyone, actionCatalog, pendingTask: { action, ...input } };

@@ -451,6 +451,7 @@ test.each([
   ['Leave Bob and Ada out', true],
   ['take ada.l@example.com off', true],
   ['remove Ada', true],
+  ['Tom comes instead of Ada', true],
   ['Ada can’t come, so make it 1 pm', true],
   ['Ada can’t come at noon, make it 1 pm', false],
   ['remove the place and tell Ada', false],

@@ -40,6 +40,7 @@ import type { OperationQuestion } from '../operation.ts';
 import { ACTION_GUIDES, type Effect, type GuidedAction, isGuided } from './actions.ts';
 import {
   copiesInNoStep,
+  isNamed,
   leavesOut,
   lettersToAll,
   namesIn,
@@ -1526,10 +1527,8 @@ function asAddressed(step: Step, plan: Plan, facts: Facts): Step {
     // "Also tom@a.test" and "Tom, too" make small models name only Tom, and so does his address once it was asked for.
     const isOneMore = addsSomething(message) || (namesIn(waiting ?? {}).length > 0 && !takesAway(message));
     const isGuestMore = isOneMore && own.length > 0 && !own.some((one) => known.includes(one));
-    return {
-      ...step,
-      input: isGuestMore ? { ...invitation, attendees: [...known, ...own].join(', ') } : invitation,
-    };
+    const attendees = [...known.filter((one) => !isNamed(message, one)), ...own].join(', ');
+    return { ...step, input: isGuestMore ? { ...invitation, attendees } : invitation };
   }
   if (action !== 'send_email' || !waiting) return step;
   const isCopy = !input.recipient && Boolean(input.cc || input.bcc);
@@ -1624,10 +1623,13 @@ function peopleLeftOut(steps: readonly Step[], plan: Plan, facts: Facts): string
   const people = peopleOf(waiting);
   // Before the sign-in, nobody has read who stands there.
   if (sheet && people.length === 0) return [`everybody in ${textOf(sheet)}`];
-  return people.filter((one) => !now.includes(one) && !leavesOut(textOf(facts.message), one));
+  return people.filter((one) => !now.includes(one) && !leavesOut(wishIn(facts), one));
 }
 
-/** "Make it 4 pm" takes nobody away, whatever the model insists on. */
+/**
+ * "Make it 4 pm" takes nobody away, whatever the model insists on, and "Tom comes too, Ana is ill" nobody but her: whom the
+ * person names, the model was asked about.
+ */
 function withPeopleKept(steps: readonly Step[], plan: Plan, facts: Facts): readonly Step[] {
   return steps.map((step) => {
     const { action, input = {} } = step;
@@ -1636,8 +1638,10 @@ function withPeopleKept(steps: readonly Step[], plan: Plan, facts: Facts): reado
     const [now, before] = [peopleOf(input), peopleOf(waiting)];
     const isOnly = steps.filter(isOfKind).length === 1 && now.length > 0;
     // "Also to tom@a.test" makes small models name only Tom. With a text of his own he gets another mail.
-    const isOneMore = isOnly && !input.body && addsSomething(wishIn(facts));
-    if (isOneMore && !now.some((one) => before.includes(one))) return withPeople(step, [...before, ...now]);
+    const wish = wishIn(facts);
+    const isOneMore = isOnly && !input.body && addsSomething(wish);
+    if (isOneMore && !now.some((one) => before.includes(one)))
+      return withPeople(step, [...before.filter((one) => !isNamed(wish, one)), ...now]);
     const isCut = isOnly && now.every((one) => before.includes(one));
     if (!isCut || speaksOfPeople(textOf(facts.message), before)) return step;
     const isSeparate = [input, waiting].some(({ messages }) => listOf(messages).length > 0);
