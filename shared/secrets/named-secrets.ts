@@ -36,7 +36,7 @@ const WORD = new RegExp(
     SPELLED,
     String.raw`(?<![^\s"'„“(#])(?:[A-Z]-)?\d{1,7}(?:(?:-\d{2,7}|(?:-\d{1,7}){2,})|(?: \d{1,7})+)(?![\p{L}\d€$%]|[.,:/-]\d)`,
     // Between quotes may be a sentence, too.
-    String.raw`(?<=["“„«\x60])(?![^"”»\x60\n]*(?<!\p{L})(?:is|ist|code|pin|password|passwort|wi-?fi|wlan) )[^\s"“”„«»\x60,;:)][^"“”„«»\x60\n]{2,60}(?=["“”»\x60])`,
+    String.raw`(?<=["“„«\x60])(?![^"”»\x60\n]*(?:: |(?<!\p{L})(?:is|ist|code|pin|password|passwort|wi-?fi|wlan) ))[^\s"“”„«»\x60,;:)][^"“”„«»\x60\n]{2,60}(?=["“”»\x60])`,
     String.raw`(?:[^\s"“”„«»()[\]|\x60\\\u3000-\u9fff\uac00-\ud7af\uff00-\uffef]|\\(?!"))+`,
   ].join('|'),
   'giu',

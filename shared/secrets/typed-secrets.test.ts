@@ -601,6 +601,7 @@ test.each([
   'Backup codes\n\nUse one when you don’t have your phone.\n\n{5520 1187}\n{0034 7716}\n\nPhone number\n\n5520 2345',
   'Your backup codes:\n1. {5520 1187}\n2. {9034 7716}\n\nOrder number\n4711-0815',
   'Backup codes\nMulti-factor\n{8f3k-29dk}\n{kfqz-wxyt}\nFull service\n2027',
+  '- paragraph [ref=e12]: "Your temporary password: {Tulpe-2041-xy}"\n- text: "Your new PIN: {8264}"',
   '- paragraph [ref=e3]: "Your recovery codes:"\n- code [ref=e4]: {8f3k-29dk} {7hq2-kk31} {9xw3-pp40}',
   '- heading "Backup codes" [ref=e2]\n- row "1 {5520 1187} Unused" [ref=e4]:\n  - cell "1" [ref=e5]\n  - cell "{9034 7716}" [ref=e6]',
   'Ersatzcodes fuers Konto: {7hq2-kk31} und {9xw3-pp40}',

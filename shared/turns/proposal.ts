@@ -37,6 +37,9 @@ export const TOLD_AS_WAITING = 'This was put before the person, and has not been
 export const PRESS_TO_GO_AHEAD =
   ' What waits for you is still as it was shown: press its button to go ahead, or say again what to change.';
 
+/** The whole remark. Nothing of it is true any more once the person has approved what waited. */
+export const STILL_AS_SHOWN = `*Nothing was saved, sent or changed just now.${PRESS_TO_GO_AHEAD}*`;
+
 /** What the card of a proposal shows in a way of its own. */
 export type PreviewKind =
   | 'calendar_invitation'

@@ -3,6 +3,7 @@ import type { AnyFacts } from '#shared/ai/operations.ts';
 import { isFilledText, isRecord, listOf, membersOf, textOf, type Unread } from '#shared/checks.ts';
 import { parseJson } from '#shared/parse-json.ts';
 import type { PlannedTurn } from '#shared/turns/plan.ts';
+import { STILL_AS_SHOWN } from '#shared/turns/proposal.ts';
 import type { OperationResult } from '../operation.ts';
 import {
   changeWithoutCall,
@@ -12,7 +13,6 @@ import {
   ONLY_WRITTEN,
   onlyReads,
   promisesReminder,
-  STILL_AS_SHOWN,
   seemsToChangeWaiting,
   tellsUnseen,
   waitingAtEnd,

@@ -1,7 +1,7 @@
 import type { AnyFacts } from '#shared/ai/operations.ts';
 import { listOf, membersOf, textOf } from '#shared/checks.ts';
 import { beginsWithNo } from '#shared/turns/plain-no.ts';
-import { NOT_TO_REPEAT, PRESS_TO_GO_AHEAD, TOLD_AS_DONE, TOLD_AS_WAITING } from '#shared/turns/proposal.ts';
+import { NOT_TO_REPEAT, TOLD_AS_DONE, TOLD_AS_WAITING } from '#shared/turns/proposal.ts';
 import { mostlyIn } from '../model/bare-text.ts';
 
 const DONE =
@@ -466,9 +466,6 @@ export const ONLY_WRITTEN =
 /** Behind a claim of one who has just refused what waited, which is gone. */
 export const NOTHING_INSTEAD =
   '*Nothing was saved, sent or changed in its place: I only wrote this here. Ask again for what you want instead.*';
-
-/** Behind such an answer. */
-export const STILL_AS_SHOWN = `*Nothing was saved, sent or changed just now.${PRESS_TO_GO_AHEAD}*`;
 
 /** The step that was shown to the person and waits, when the conversation ends with it and not with a question about one. */
 export function waitingAtEnd({ conversationMessages }: AnyFacts): string | undefined {

@@ -24,7 +24,7 @@ import { referencedTaskPlanStepIds } from '#shared/tasks/task-plan-references.ts
 import { ACTION_DEFINITIONS, type ActionId, isReadByOthers } from '#shared/turns/action-definitions.ts';
 import { isPlainYes } from '#shared/turns/plain-yes.ts';
 import type { PlannedTask, TaskInputs } from '#shared/turns/plan.ts';
-import { TOLD_AS_DONE } from '#shared/turns/proposal.ts';
+import { STILL_AS_SHOWN, TOLD_AS_DONE } from '#shared/turns/proposal.ts';
 import { siteName } from '#shared/web/site-name.ts';
 import { connectedProviders } from '../../providers/contract.ts';
 import {
@@ -58,7 +58,6 @@ import {
   ONLY_WRITTEN,
   onlyReads,
   onlyRemarksOnOrder,
-  STILL_AS_SHOWN,
   seemsToChangeWaiting,
   tellsUnseen,
   wantsOnlyWords,

@@ -4,7 +4,7 @@ import { isRecord, listOf, membersOf } from '#shared/checks.ts';
 import { ANY_MASK } from '#shared/secrets/typed-secrets.ts';
 import type { PreparedChatAttachment } from '#shared/turns/attachments.ts';
 import type { PendingTask } from '#shared/turns/execution.ts';
-import type { ProposalDraft, ProposalStanding } from '#shared/turns/proposal.ts';
+import { NOT_UNDERSTOOD, type ProposalDraft, type ProposalStanding } from '#shared/turns/proposal.ts';
 import { redactTaskText } from '../redaction/message.ts';
 import { storedForm } from '../redaction/task-history-entry.ts';
 import type { SignInTask } from '../thread/thread-state.ts';
@@ -16,6 +16,8 @@ export interface Proposal {
   step: ProposedStep | null;
   /** The person has approved it, which waits for a message of theirs to be understood. */
   isPressed?: boolean;
+  /** A message is being understood that may change it. */
+  isInQuestion?: boolean;
   /** The person has said no, in a message that is still being understood. It holds if the process ends now. */
   isRefused?: boolean;
   /** What to tell if the process ends now: the step is done, and its task goes on. */
@@ -55,8 +57,8 @@ export function storedThread(
   threadId: string,
 ): ThreadProposals {
   return {
-    proposals: proposals.map(({ standing, step, isRefused, confirmed, rest }) => ({
-      standing: step ? { ...standing, note: null } : standing,
+    proposals: proposals.map(({ standing, step, isInQuestion, isRefused, confirmed, rest }) => ({
+      standing: step ? { ...standing, note: noteAfter(standing, isInQuestion) } : standing,
       step: step && storedStep(step, threadId),
       ...(isRefused && { isRefused }),
       ...(confirmed && { confirmed }),
@@ -73,6 +75,10 @@ export function storedThread(
     }),
   };
 }
+
+/** What a step that waits is to say if the process ends now. The next one knows nothing of a message in between. */
+const noteAfter = ({ note }: ProposalStanding, isInQuestion = false) =>
+  isInQuestion || note === NOT_UNDERSTOOD ? NOT_UNDERSTOOD : null;
 
 /** Stands for a task that had a secret in it, and so could not be kept. */
 export const INCOMPLETE_TASK = 'incomplete_task';

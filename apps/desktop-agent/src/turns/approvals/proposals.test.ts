@@ -26,7 +26,7 @@ beforeEach(async () => {
   now = Date.parse('2026-01-01');
   changes = [];
   settled = [];
-  onTestFinished(() => rm(rootDir, { recursive: true, force: true }));
+  onTestFinished(() => rm(rootDir, { recursive: true, force: true, maxRetries: 5 }));
 });
 
 /** The store as a process finds it. */
@@ -183,6 +183,19 @@ test('a step says that a message failed which may change it, until one is unders
   expect(await notes()).toEqual([null, null]);
   proposals.hear('thread-1', 'At noon').end(false);
   expect(await notes()).toEqual([NOT_UNDERSTOOD, NOT_UNDERSTOOD]);
+});
+
+test.each([
+  ['has failed', (reply: { end(isDone: boolean): void }) => reply.end(false), NOT_UNDERSTOOD],
+  ['is still being read', () => {}, NOT_UNDERSTOOD],
+  ['was understood', (reply: { end(isDone: boolean): void }) => reply.end(true), null],
+])('after a restart a step tells of a message that %s, as that may change it', async (_, end, note) => {
+  const before = start();
+  const { standing } = await before.propose(testStep('Mail Bob'));
+  end(before.hear('thread-1', 'Only to Kim'));
+  // Whatever is written next comes after that.
+  await before.keepPendingTask('thread-1', null);
+  expect(await start().standing(standing.approvalToken)).toMatchObject({ state: 'waits', note });
 });
 
 test('nothing is approved that a message may change which a window still keeps back', async () => {

@@ -517,18 +517,20 @@ export function createProposals(options: ProposalsOptions): Proposals {
         },
       };
       const { proposals = [], pendingTask = null } = threads.get(threadId) ?? {};
-      const refused = isPlainNo(message) ? proposals.filter(isWaiting).filter(belongsTo(pendingTask)) : [];
-      if (refused.length === 0) return reply;
-      const note = (isRefused: boolean) => {
-        for (const proposal of refused) if (isWaiting(proposal)) proposal.isRefused = isRefused;
+      const waiting = proposals.filter(isWaiting);
+      if (waiting.length === 0) return reply;
+      const refused = isPlainNo(message) ? waiting.filter(belongsTo(pendingTask)) : [];
+      const note = (isOpen: boolean) => {
+        for (const proposal of waiting) if (isWaiting(proposal)) proposal.isInQuestion = isOpen;
+        for (const proposal of refused) if (isWaiting(proposal)) proposal.isRefused = isOpen;
         void save(threadId).catch(logFailure);
       };
       note(true);
       return {
         ...reply,
         end(isDone) {
-          note(false);
           reply.end(isDone);
+          note(false);
         },
       };
     },

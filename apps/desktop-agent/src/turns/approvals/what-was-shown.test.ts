@@ -2,16 +2,15 @@ import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises';
 import type { ServerResponse } from 'node:http';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
-
 import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import type { ActionName } from '#shared/turns/action-names.ts';
 import type { ApprovalChallenge, TaskExecution } from '#shared/turns/execution.ts';
+import { STILL_AS_SHOWN } from '#shared/turns/proposal.ts';
 import {
   answeredPlan,
   type ConversationPlan,
   conversationPlan,
 } from '../../../../../services/hosted/ai/conversation-plan.ts';
-import { STILL_AS_SHOWN } from '../../../../../services/hosted/ai/guides/claims.ts';
 import { openTestGoogle } from '../../integrations/testing/open-test-google.ts';
 import { BOB, loseReply } from '../../integrations/testing/test-google.ts';
 import { serveMcp } from '../../providers/testing/mcp-server.ts';
@@ -325,7 +324,7 @@ test('an approval waits until the next message is understood, and is asked for a
 });
 
 test('who discards a step while an answer is written is not told by it that the step still waits', async () => {
-  const { post, service, turn } = await openTestGoogle();
+  const { post, service, turn, approve } = await openTestGoogle();
   const asked = await turn({ action: 'create_workspace_file', task: { path: 'a.txt', content: 'Milk' } });
   const { approvalToken } = membersOf(asked.permission);
   const data = conversationPlan({ status: 'ready', action: 'direct_answer' });
@@ -343,6 +342,11 @@ test('who discards a step while an answer is written is not told by it that the 
   expect(await say()).toEqual([waits, waits]);
   const decided = 'It stays short.\n\n*Nothing was saved, sent or changed just now.*';
   expect(await say(() => post('/api/permissions/refuse', { approvalToken }))).toEqual([decided, decided]);
+
+  const again = await turn({ action: 'create_workspace_file', task: { path: 'b.txt', content: 'Milk' } });
+  service.reply('planConversationTurn', { result: { ok: true, data } });
+  const plain = 'It stays short.';
+  expect(await say(() => approve(again))).toEqual([plain, plain]);
 });
 
 test('a call under way when the runtime died is not made again, and nobody is told that nothing happened', async () => {

@@ -1,7 +1,7 @@
 import { appendAIExchangeLog } from '#common/logs/profile-logs.ts';
 import { isOneOf, membersOf } from '#shared/checks.ts';
 import type { PendingTask } from '#shared/turns/execution.ts';
-import { PRESS_TO_GO_AHEAD } from '#shared/turns/proposal.ts';
+import { PRESS_TO_GO_AHEAD, STILL_AS_SHOWN } from '#shared/turns/proposal.ts';
 import type { AgentTurnResult } from '#shared/turns/result.ts';
 import type { BackgroundJob } from '../../execution/background-jobs.ts';
 import { throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
@@ -23,7 +23,6 @@ import { findWaitingRuns } from '../inputs/turn-inputs.ts';
 import { redactKeptText, redactMessage } from '../redaction/message.ts';
 import { storedForm } from '../redaction/task-history-entry.ts';
 import type { PreparedTurn } from '../run/prepare-turn.ts';
-import type { Turn } from '../run/turn.ts';
 import type { TurnOutcome } from '../run/turn-stages.ts';
 import { commitThread } from '../thread/commit-thread.ts';
 import type { SignInTask, ThreadState } from '../thread/thread-state.ts';
@@ -49,7 +48,7 @@ export async function commitOutcome(
     throwIfRequestCancelled(turn.signal);
     const replaced = goesOnWithTask(result) ? await endProposals(prepared, result, services) : [];
     const thread = await updateThread(prepared, result, services);
-    return { result: await withoutDecided(result, turn, services), replaced, thread };
+    return { result: await withoutDecided(result, prepared, services), replaced, thread };
   });
   // A turn that only goes on after a sign-in has no words that could mean something else that waits.
   const isUnderstood = Boolean(turn.request.continuation) || !isUnclear(inputs.waiting, shaped.details?.data);
@@ -133,11 +132,17 @@ function signInsAfter(
 /** The answer without the word that something still waits, when the person has decided that while it was written. */
 async function withoutDecided(
   result: AgentTurnResult,
-  turn: Turn,
+  { turn, inputs: { startedAt } }: PreparedTurn,
   services: Pick<RuntimeServices, 'proposals' | 'savedWorkflows'>,
 ): Promise<AgentTurnResult> {
   const { assistantMessage = '' } = result;
   if (!assistantMessage.includes(PRESS_TO_GO_AHEAD)) return result;
+  const standings = await services.proposals.standings(turn.threadId);
+  const isApproved = standings.some(
+    ({ state, settledAt }) =>
+      state === 'runs' || (isOneOf(state, ['done', 'failed', 'unknown']) && (settledAt ?? '') > startedAt),
+  );
+  if (isApproved) return withMessage(result, assistantMessage.replace(STILL_AS_SHOWN, '').trimEnd());
   const proposed = await services.proposals.proposedTasks(turn.threadId);
   const waiting = proposed.length > 0 ? proposed : await findWaitingRuns(turn, services);
   return waiting.length > 0 ? result : withMessage(result, assistantMessage.replace(PRESS_TO_GO_AHEAD, ''));

@@ -35,6 +35,7 @@ export function ConnectedActionReview({ approvalAction, ...given }: ConnectedAct
   const [isApproving, setApproving] = useState(false);
   const [refusal, setRefusal] = useState<'sent' | 'lost'>();
   const wasAsked = useRef(false);
+  const isUnchanged = useRef(false);
   const { onApprove } = given;
 
   const subject = subjectOf(permission);
@@ -45,9 +46,11 @@ export function ConnectedActionReview({ approvalAction, ...given }: ConnectedAct
   // What has become of an approval that has not begun to run.
   const news = standing?.state === 'waits' ? standing.note : null;
   // Whoever has asked for a change must not take the old card for the changed one.
+  // A pressed button keeps its label: with another one it would be a new button, which nobody has pressed.
+  if (!isApproving) isUnchanged.current = news === NOT_UNDERSTOOD;
   const button = (label = approvalAction.label || 'Approve') => ({
     ...approvalAction,
-    label: news === NOT_UNDERSTOOD ? `${label} unchanged` : label,
+    label: isUnchanged.current ? `${label} unchanged` : label,
   });
   if (approvalPreviewUnavailable(preview)) return <p role="status">{UNAVAILABLE_PROPOSAL_NOTE}</p>;
 
