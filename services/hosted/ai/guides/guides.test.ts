@@ -2264,6 +2264,23 @@ test.each<[string, string, JsonRecord, string]>([
   expect(result).toMatchObject({ tool: { name: tool }, arguments: args });
 });
 
+test.each<[string, unknown, string?]>([
+  ['Liv gets a copy, too', ['Liv'], '["Jan","Eva","Liv"]'],
+  ['Liv gets a copy', 'Liv', '["Jan","Eva","Liv"]'],
+  ['Liv gets a copy, too', ['Jan', 'Eva', 'Liv']],
+  ['Leave Jan out', ['Eva']],
+  ['To Liv instead of Jan', ['Liv', 'Eva']],
+  ['No copies', []],
+])('after "%s", the copies %j are asked about when somebody else is gone: %s', (request, copies, whole) => {
+  const proposedCall = { tool: 'remind', arguments: { copies: ['Jan', 'Eva'] } };
+  const facts = { request, tools: [{ name: 'remind' }], context: { proposedCall, takesPlace: true } };
+  const guide = guideFor({ operation: 'selectProviderToolStepWithAI', facts, signal });
+  const call = () =>
+    guide?.finish({ status: 'tool_call', tool: 'remind', arguments: { copies } }, facts).result;
+  if (whole) expect(call).toThrow(whole);
+  else expect(call()).toMatchObject({ arguments: { copies } });
+});
+
 test.each<[string, JsonRecord, string]>([
   [
     'only created something else',

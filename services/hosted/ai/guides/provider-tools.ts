@@ -9,7 +9,7 @@ import type { ProviderTranscriptEntry } from '#shared/providers/plan.ts';
 import { SOURCE } from '#shared/providers/tools.ts';
 import type { PlannedGoal } from '#shared/turns/plan.ts';
 import { choiceIn } from '../model/fit-form.ts';
-import { ADDRESS } from './addresses.ts';
+import { ADDRESS, leavesOut } from './addresses.ts';
 import { partsAbout } from './answers.ts';
 import { onlyReads, tellsAsDone } from './claims.ts';
 import {
@@ -27,6 +27,7 @@ import {
 } from './form.ts';
 import { asFields, guide, type OperationGuides, UnfitReply } from './guide.ts';
 import { repeatsOldText } from './old-texts.ts';
+import { addsSomething } from './same-thing.ts';
 import { toolLines } from './tool-lines.ts';
 
 const tool = told(remark, 'The name of one of tools.');
@@ -400,17 +401,37 @@ function callOf({ tool: name, arguments: args }: Call, { tools }: AnyFacts) {
 }
 
 /** What the call that waits has and its new version lacks. "Pin it, too" makes many models give only the pin. */
-function leftOut({ tool: name, arguments: args }: Call, { context }: AnyFacts): string[] {
-  const { proposedCall, takesPlace } = membersOf(context);
+function leftOut({ tool: name, arguments: args }: Call, { request, context }: AnyFacts): string[] {
+  const { proposedCall, takesPlace, userRequest } = membersOf(context);
   const before = membersOf(proposedCall);
-  return takesPlace && before.tool === name ? missingIn(membersOf(args), membersOf(before.arguments)) : [];
+  if (!takesPlace || before.tool !== name) return [];
+  return missingIn(membersOf(args), membersOf(before.arguments), textOf(userRequest) || textOf(request));
 }
 
-const missingIn = (now: JsonRecord, before: JsonRecord): string[] =>
+const missingIn = (now: JsonRecord, before: JsonRecord, said: string): string[] =>
   Object.entries(before).flatMap(([name, value]) => {
     if (!Object.hasOwn(now, name)) return value === null || value === '' ? [] : name;
-    return isRecord(value) && isRecord(now[name]) ? missingIn(now[name], value) : [];
+    const given = now[name];
+    if (Array.isArray(value)) {
+      const gone = goneFrom(value, given, said);
+      return gone.length > 0 ? `more in ${name} (with yours ${JSON.stringify([...gone, given].flat())})` : [];
+    }
+    return isRecord(value) && isRecord(given) ? missingIn(given, value, said) : [];
   });
+
+/**
+ * Whoever was on a list, and is neither on the new one nor taken off by the person. "Liv gets a copy, too" makes many
+ * models name only Liv. In a list of the same length something else may have been corrected.
+ */
+function goneFrom(before: readonly unknown[], now: unknown, said: string): unknown[] {
+  const given = [now ?? []].flat();
+  const isCut = given.length < before.length || addsSomething(said);
+  if (given.length === 0 || !isCut) return [];
+  return before.filter((one) => {
+    const name = isRecord(one) ? Object.values(one)[0] : one;
+    return typeof name === 'string' && !names(given, name) && !leavesOut(said, name);
+  });
+}
 
 const joinedArguments = (earlier: JsonRecord, later: JsonRecord): JsonRecord => ({
   ...earlier,
