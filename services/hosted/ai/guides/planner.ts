@@ -779,7 +779,13 @@ function finishPlan(
   const outcome = (!isReadByOthers(only.action) && described) || (isContinued ? '' : message);
   const isPrivate = plan.requires_private_data === true || namesConnectedApp(only, facts);
   // A question about several steps holds none of them, which could be done in place of what waits.
-  const { relationship, replaces } = isQuestion && steps.length > 1 ? inPlaceOf([], plan, facts) : plan;
+  const isBeside = isQuestion && steps.length > 1;
+  const { relationship, replaces } = isBeside ? inPlaceOf([], plan, facts) : plan;
+  const isLeftAsShown =
+    isBeside &&
+    tasksGoneOnWith(plan, facts).some(
+      (task: JsonRecord) => task.isShown !== false && partsOf(task).length > 0,
+    );
   const isExternal = effect === 'state_change' || (Boolean(plan.saved_workflow_id) && !isPrivate);
   const data = conversationPlan({
     status: isQuestion ? 'needs_input' : 'ready',
@@ -790,7 +796,7 @@ function finishPlan(
     outcome,
     details: withoutAbsent({
       task_plan: isCompound ? taskPlan(steps, message, actions, earlierPlan(plan, facts)) : undefined,
-      assistant_message: asked,
+      assistant_message: isLeftAsShown ? `${STILL_AS_SHOWN}\n\n${asked}` : asked,
       // With one guest known, the application would take the invitation for complete and ask nothing.
       missing_fields: isQuestion && asksForGuest(only, plan, facts) ? ['recipient'] : [],
       relationship,

@@ -104,7 +104,10 @@ test('what waits can still be approved while the person is asked about one of se
   );
   const { execution } = await say('Save "Tea at four" as ada.txt');
   const { approvalToken } = membersOf(membersOf(execution).permission);
-  expect(await say('At five, and make bob.txt, too')).toMatchObject({ status: 'needs_input' });
+  expect(await say('At five, and make bob.txt, too')).toMatchObject({
+    status: 'needs_input',
+    assistantMessage: expect.stringMatching(/still as it was shown.*\s+What should bob.txt say\?$/),
+  });
   const granted = await post('/api/permissions/grant', { approvalToken });
   expect(granted.body).toMatchObject({ execution: { ok: true } });
   expect(await readFile(join(rootDir, 'workspace', 'ada.txt'), 'utf8')).toBe('Tea at four');
