@@ -16,7 +16,7 @@ import { hasRecordedSteps, sanitizeRecording } from '../recording/recording-form
 import { type CatalogTools, loadSiteWorkflows } from './catalog.ts';
 import { type CommunityTools, createCommunity } from './community.ts';
 import { canonicalWorkflowCommand, normalizeWorkflowContextUrl, titleFromCommand } from './definitions.ts';
-import { normalizedWorkflowText, runCountOf } from './identity.ts';
+import { normalizedWorkflowText, runCountOf, workflowImplementationRank } from './identity.ts';
 import { createUserWorkflows, type UserWorkflowTools } from './user-store.ts';
 
 type Tools = UserWorkflowTools & CatalogTools & Omit<CommunityTools, 'userWorkflows'>;
@@ -47,6 +47,12 @@ export function createWorkflowLibrary(tools: LibraryTools) {
     fits: (workflow: WorkflowDefinition) => boolean,
   ): Promise<WorkflowDefinition | null> {
     return (await listStored()).find(fits) ?? (await loadSiteWorkflows(tools)).find(fits) ?? null;
+  }
+
+  /** Then none is guessed. */
+  async function areSeveralMeant(isMeant: (workflow: WorkflowDefinition) => boolean): Promise<boolean> {
+    const own = (await userWorkflows.listUserWorkflows()).filter(isMeant);
+    return own.filter((workflow) => workflowImplementationRank(workflow) > 1).length > 1;
   }
 
   async function listWorkflowsByDomain(availableDomains: readonly string[]): Promise<WorkflowGroup[]> {
@@ -99,12 +105,14 @@ export function createWorkflowLibrary(tools: LibraryTools) {
 
     async findRecordedWorkflow(request: string): Promise<WorkflowDefinition | null> {
       const isMeant = sameWords(request);
+      if (await areSeveralMeant(isMeant)) return null;
       const workflow = (await listStored()).find((one) => isMeant(one) && hasRecordedSteps(one));
       return workflow ? { ...workflow, recording: sanitizeRecording(workflow.recording) } : null;
     },
 
-    findComposedWorkflow(request: string): Promise<WorkflowDefinition | null> {
+    async findComposedWorkflow(request: string): Promise<WorkflowDefinition | null> {
       const isMeant = sameWords(request);
+      if (await areSeveralMeant(isMeant)) return null;
       return findAnywhere((workflow) => Boolean(workflow.steps?.length) && isMeant(workflow));
     },
   });
