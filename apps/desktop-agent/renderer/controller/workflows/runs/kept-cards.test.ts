@@ -1,10 +1,10 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 
 import type { ProposalDecision } from '#shared/turns/proposal.ts';
 import type { WorkflowRun } from '#shared/workflows/run.ts';
 import type { ConversationMessage } from '../../../contracts/tasks/conversation/conversation.ts';
 import type { PageParts } from '../../page-parts.ts';
-import { keepUnanswered, settleUnanswered, tellSetback } from './kept-cards.ts';
+import { keepUnanswered, keepWords, settleUnanswered, tellSetback } from './kept-cards.ts';
 
 const run = { id: 'r', approvedStepIds: [] as string[], stepRuns: [], pending: null };
 const waiting = (token: string, approvedStepIds: string[] = []) =>
@@ -42,6 +42,25 @@ test.each<[string, WorkflowRun, string | undefined]>([
   expect(decisions.map((decision) => decision?.text)).toEqual([told, undefined, undefined]);
   expect(decisions[0]?.shown?.approvalPreview.fields).toEqual(told && review);
 });
+
+test.each([true, false])(
+  'a card that a yes leaves open comes into view again, if its task is shown: %s',
+  (isShown) => {
+    const settleCompletedConversationViewport = vi.fn();
+    vi.stubGlobal('requestAnimationFrame', (draw: () => void) => draw());
+    const page = {
+      conversation: {
+        conversationMessages: () => [],
+        redactSensitiveMessage: String,
+        settleCompletedConversationViewport,
+      },
+      outputs: { capture: () => ({ isVisible: () => isShown, append: () => null }) },
+    } as unknown as PageParts;
+    keepWords(page, 't', 'yes', { confirmLabel: 'Approve' });
+    vi.unstubAllGlobals();
+    expect(settleCompletedConversationViewport).toHaveBeenCalledTimes(Number(isShown));
+  },
+);
 
 test.each([
   ['withdrawn', { text: 'Not carried out', isApproved: false }],

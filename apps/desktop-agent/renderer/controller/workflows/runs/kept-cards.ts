@@ -51,6 +51,9 @@ export function keepWords(
         `A yes in words runs nothing. To go ahead, press “${openCard.confirmLabel}”.`,
       );
   });
+  // The messages have moved the card down, and scroll into view themselves with the next frame.
+  if (openCard && page.outputs.capture(taskId).isVisible())
+    requestAnimationFrame(() => page.conversation.settleCompletedConversationViewport(true));
 }
 
 /** Adds to a conversation before the line that says that something goes on there. */
