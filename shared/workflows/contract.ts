@@ -175,7 +175,10 @@ export interface WorkflowsContract extends AreaContract {
     };
     'POST /api/workflows/validate-recording': {
       body: WorkflowFields;
-      result: Ok<{ validation: { stepCount: number; risk?: string; complete: boolean } }> | WorkflowRefusal;
+      /** `replaces` names the automation whose steps would be gone once this one is saved. */
+      result:
+        | Ok<{ validation: { stepCount: number; risk?: string; complete: boolean; replaces?: string } }>
+        | WorkflowRefusal;
     };
     'POST /api/workflows/run-recorded': {
       /** It works on the page of this id: the one beside the task. `startsAnew` loads that afresh. */

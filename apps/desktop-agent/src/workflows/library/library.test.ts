@@ -1,8 +1,8 @@
 import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
-
 import type { WorkflowCatalogEntry } from '#shared/catalog/workflow-catalog.ts';
+import { membersOf } from '#shared/checks.ts';
 import type { WorkflowGroup } from '#shared/workflows/contract.ts';
 import { sanitizeRecording } from '../recording/recording-format.ts';
 import { openTestWorkflows } from '../testing/open-test-workflows.ts';
@@ -152,6 +152,42 @@ test.each([
   const { post, listed } = await openLibrary();
   expect(await post('/api/workflows', fields)).toMatchObject({ status: 400, body: { error } });
   expect(await listed()).toEqual([]);
+});
+
+test('whoever is about to save a recording learns whose steps it would replace', async () => {
+  const { post, service } = await openLibrary([
+    { id: 'user-r', domain: 'shop.example', name: 'Leave', command: 'Leave', recording },
+    { id: 'user-i', domain: 'shop.example', name: 'Holiday', command: 'Holiday' },
+  ]);
+  const data = { recording_complete: true, safe_step_count: 1 };
+  service.reply('analyzeRecordedWorkflowWithAI', { result: { ok: true, data } });
+  const replacedBy = async (name: string, domain: string) => {
+    const { body } = await post('/api/workflows/validate-recording', { name, domain, recording });
+    return [body.ok, membersOf(body.validation).replaces];
+  };
+  expect(await replacedBy('leave!', 'shop.example')).toEqual([true, 'Leave']);
+  expect(await replacedBy('Leave', 'other.example')).toEqual([true, undefined]);
+  // A mere instruction has no steps.
+  expect(await replacedBy('Holiday', 'shop.example')).toEqual([true, undefined]);
+});
+
+test('a name that several of the user’s own have runs none of them', async () => {
+  const named = (id: string, more: object) => ({
+    id,
+    name: 'Invite Bob',
+    domain: 'local',
+    command: id,
+    ...more,
+  });
+  const { services } = await openLibrary([
+    named('to a review', { steps }),
+    named('to lunch', { steps }),
+    named('on the site', { recording }),
+  ]);
+  const { findComposedWorkflow, findRecordedWorkflow } = services.savedWorkflows;
+  expect(await findComposedWorkflow('invite bob')).toBeNull();
+  expect(await findRecordedWorkflow('invite bob')).toBeNull();
+  expect(await findComposedWorkflow('to lunch')).toMatchObject({ id: 'to lunch' });
 });
 
 test('what is discarded while the AI judges it is not saved', async () => {

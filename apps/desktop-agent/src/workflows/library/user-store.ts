@@ -13,7 +13,7 @@ import type { ProductPolicy } from '../../hosted/policy/product-policy.ts';
 import type { SkillsForWorkflows } from '../../skills/contract.ts';
 import { sanitizeRecording } from '../recording/recording-format.ts';
 import { canonicalWorkflowCommand, normalizeSubmissionStatus, validateWorkflowSteps } from './definitions.ts';
-import { dedupeUserWorkflows, runCountOf } from './identity.ts';
+import { dedupeUserWorkflows, runCountOf, workflowImplementationRank } from './identity.ts';
 import {
   checkedRecording,
   checkSaveInput,
@@ -104,6 +104,13 @@ export function createUserWorkflows({ rootDir, productPolicy, skills }: UserWork
     listUserWorkflows,
     getUserWorkflow: async (id: string) => (await listUserWorkflows()).find((one) => one.id === id) ?? null,
     saveUserWorkflow,
+
+    /** The workflow whose steps would be gone after the save. */
+    async findReplaced(given: SaveInput): Promise<WorkflowDefinition | undefined> {
+      const input = await check(given, given.command?.trim() || given.name);
+      const { replaced } = savedRecord(await listUserWorkflows(), input, input.command);
+      return replaced.find((workflow) => workflowImplementationRank(workflow) > 1);
+    },
 
     /** What the changes leave out stays. Saves them as a workflow of its own when the id is unknown. */
     async updateUserWorkflow(given: string, changes: SaveInput): Promise<WorkflowDefinition> {

@@ -57,9 +57,12 @@ export function libraryRoutes(services: Services, library: WorkflowLibrary, repl
     'POST /api/workflows/validate-recording'(request, reply) {
       const input = workflowInput(readJsonRequest(request));
       return answer(reply, 'WORKFLOW_RECORDING_INVALID', async () => {
-        if (input.command || input.name) await hostedServices.requestAccess();
+        const isNamed = Boolean(input.command || input.name);
+        if (isNamed) await hostedServices.requestAccess();
         const { steps, risk } = await replays.validateRecordedWorkflowBeforeSave(input);
-        return { ok: true, validation: { stepCount: steps.length, risk, complete: true } };
+        const replaced = isNamed ? await library.findReplaced(input) : undefined;
+        const replaces = replaced && (replaced.name || replaced.command);
+        return { ok: true, validation: { stepCount: steps.length, risk, complete: true, replaces } };
       });
     },
     'POST /api/workflows/update'(request, reply) {

@@ -25,7 +25,7 @@ async function record(steps: object[], kept: Record<string, string> = {}) {
   const request = vi.fn(async (path: string, { signal }: RequestInit) => {
     const reply = path.endsWith('run-recorded')
       ? await replay(signal ?? undefined)
-      : { ok: true, workflow: { id: 'user-a' } };
+      : { ok: true, workflow: { id: 'user-a' }, validation: {} };
     return { json: async () => reply };
   });
   const features = idle({
@@ -140,6 +140,23 @@ test('a failed test is tried again without asking or saving again, and only on i
   // Whoever is asked to publish it reads what goes along.
   expect(JSON.stringify(dialogs.confirmOrvanAction.mock.lastCall)).toContain('["Groceries"]');
   expect(Object.values(dialogs).map(({ mock }) => mock.calls.length)).toEqual([1, 1]);
+});
+
+test('another automation is replaced only by who says so', async () => {
+  const { press, request, dialogs } = await record([click]);
+  const nameIn = ({ body }: RequestInit) => (body as unknown as { name?: string }).name;
+  const answer = request.getMockImplementation();
+  request.mockImplementation(async (path, options) => {
+    if (!path.endsWith('validate-recording') || nameIn(options) !== 'Orders') return answer!(path, options);
+    return { json: async () => ({ ok: true, validation: { replaces: 'Orders' } }) };
+  });
+  dialogs.openOrvanDialog
+    .mockResolvedValueOnce({ confirmed: true, value: 'Orders' })
+    .mockResolvedValueOnce({ confirmed: true, value: 'Returns' });
+  await press();
+  expect(dialogs.confirmOrvanAction.mock.calls[0]).toMatchObject([{ title: 'Replace “Orders”?' }]);
+  const saved = request.mock.calls.filter(([path]) => path === '/api/workflows');
+  expect(saved.map(([, options]) => nameIn(options))).toEqual(['Returns']);
 });
 
 test.each([

@@ -13,7 +13,7 @@ export async function validateRecording(
   body: WorkflowFields,
   signal: AbortSignal,
   fallback: string,
-): Promise<void> {
+): Promise<{ readonly replaces?: string }> {
   const response = await window.OrvanApi.request('/api/workflows/validate-recording', {
     method: 'POST',
     body,
@@ -22,6 +22,7 @@ export async function validateRecording(
   const reply = await response.json();
   signal.throwIfAborted();
   if (!reply.ok) throw workflowRecordingRequestError(reply, fallback);
+  return reply.validation;
 }
 
 /**
@@ -49,7 +50,11 @@ export async function saveAndTestPendingRecording(
     if (!confirmed || !value.trim()) return null;
     pending.workflowName = value.trim();
   }
-  pending.savedWorkflowId ??= await save(pending, signal);
+  pending.savedWorkflowId ??= await save(dialogs, pending, owner, signal);
+  if (!pending.savedWorkflowId) {
+    pending.workflowName = undefined;
+    return saveAndTestPendingRecording({ dialogs }, pending, owner, signal, testBegins);
+  }
 
   pending.submitForReview ??= await dialogs.confirmOrvanAction({
     owner,
@@ -73,11 +78,33 @@ export async function saveAndTestPendingRecording(
   });
 }
 
-async function save(pending: PendingRecording, signal: AbortSignal): Promise<string> {
+/** The id under which it is saved. None when that would replace another automation, which the user wants to keep. */
+async function save(
+  dialogs: PageParts['dialogs'],
+  pending: PendingRecording,
+  owner: DialogOwner,
+  signal: AbortSignal,
+): Promise<string | undefined> {
   const { recording, workflowName: name } = pending;
   const start = parseWebUrl(recording.startUrl);
   const body = { name, command: name, domain: start ? plainHostname(start) : 'local', recording };
-  await validateRecording(body, signal, 'The automation could not be verified before saving.');
+  const fallback = 'The automation could not be verified before saving.';
+  const { replaces } = await validateRecording(body, signal, fallback);
+  const mayReplace =
+    !replaces ||
+    // By a save whose answer was lost, it may be this very one.
+    pending.mayBeSaved ||
+    (await dialogs.confirmOrvanAction({
+      owner,
+      title: `Replace “${replaces}”?`,
+      detail:
+        'You already have an automation of this name for this site. If you replace it, its steps are gone.',
+      comesUnasked: true,
+      confirmLabel: 'Replace',
+      cancelLabel: 'Use another name',
+    }));
+  signal.throwIfAborted();
+  if (!mayReplace) return undefined;
 
   pending.mayBeSaved = true;
   const response = await window.OrvanApi.request('/api/workflows', { method: 'POST', body, signal });
