@@ -53,7 +53,7 @@ export interface PageSessions {
    * one that it asks for, and will ask again.
    */
   postponeDocument(frameId: string, url: string): boolean;
-  /** Of the view whose page has this target id. */
+  /** The gate of the view whose page has this target id. */
   gate(targetId: string): PageGate | undefined;
   session(view: PageView): EngineSession;
   /** From now on the view's page is made to believe that it has the keyboard. */

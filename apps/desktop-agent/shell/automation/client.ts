@@ -13,7 +13,10 @@ export interface Client {
   /** Settles when the engine knows the client. */
   readonly ready: Promise<void>;
   receive(message: string): void;
-  /** A view is new, has crashed or shows another page: it may be offered now, or no longer. */
+  /**
+   * Offers the view to the client, or takes it back. A view is new, has crashed or shows another page: it may
+   * be offered now, or no longer.
+   */
   look(view: PageView): void;
   close(): void;
 }
@@ -40,7 +43,7 @@ interface PageLink {
 
 const NO_SESSION = -32001;
 const FAILED = -32000;
-/** With scripts, too. */
+/** The calls by which a client presses keys and buttons, scripts included. */
 const PRESSES = /^(Input\.|Runtime\.(evaluate|callFunctionOn)$)/;
 const WRITES = /^Input\.(dispatchKeyEvent|insertText|imeSetComposition)$/;
 
@@ -176,7 +179,10 @@ export function createClient(parts: ClientParts): Client {
     });
   }
 
-  /** The engine has a kind of its own for views; the client only knows pages. */
+  /**
+   * What the client is told of a view. The engine has a kind of its own for views; the client only knows
+   * pages.
+   */
   async function describe(view: PageView): Promise<object> {
     const { targetInfo } = await engine.connection.root.send('Target.getTargetInfo', {
       targetId: view.targetId,
@@ -185,7 +191,10 @@ export function createClient(parts: ClientParts): Client {
     return { ...info, type: 'page', attached: true };
   }
 
-  /** To a program a page that has crashed is lost for good, so the one that is loaded in its place counts as new. */
+  /**
+   * Whether the client may have the view. To a program a page that has crashed is lost for good, so the one
+   * that is loaded in its place counts as new.
+   */
   const isOffered = (view: PageView) =>
     !view.state.closed && !view.state.crashed && view.targetId !== '' && options.offers(view);
 

@@ -28,21 +28,36 @@ interface Begun<Result> {
   readonly result: Promise<Result>;
 }
 
-/** Views tell a moment late that they have got or lost the keyboard. */
+/**
+ * How long after a loan it is uncertain who has the keyboard. Views tell a moment late that they have got or
+ * lost the keyboard.
+ */
 const SETTLED_MS = 150;
 
-/** A page that does not answer keeps the keyboard, and the next step, no longer than this. */
+/**
+ * The longest that a page may keep a lent keyboard. A page that does not answer keeps the keyboard, and the
+ * next step, no longer than this.
+ */
 const LENT_LIMIT_MS = 1_000;
-/** The next loan must not begin among the person's keys, unless their own page hangs. */
+/**
+ * How long to wait for what the person types, and for the keyboard to be back. The next loan must not begin
+ * among the person's keys, unless their own page hangs.
+ */
 const RETURN_LIMIT_MS = 3_000;
-/** After this the client may have given up, and nothing must be pressed that it believes to have failed. */
+/**
+ * How long a call may wait for its turn. After this the client may have given up, and nothing must be pressed
+ * that it believes to have failed.
+ */
 const ANSWER_LIMIT_MS = 3_000;
 const LOOK_AGAIN_MS = 50;
-/** A page that is busy or just loading has no list open. */
+/** How long a page may take to tell of an open list. A page that is busy or just loading has no list open. */
 const LIST_PATIENCE_MS = 300;
-/** A key that never arrives must not be pressed for ever. */
+/** How often a key may fail to arrive. A key that never arrives must not be pressed for ever. */
 const MOST_MISSES = 5;
-/** By then automation has typed all that belongs together. */
+/**
+ * How long automation has to be idle before it gives the keyboard back. By then automation has typed all that
+ * belongs together.
+ */
 const IDLE_MS = 300;
 
 export function createKeyboard(
@@ -138,7 +153,10 @@ export function createKeyboard(
     }
   }
 
-  /** Nobody types in this window. Whoever comes back finds the keyboard where they left it. */
+  /**
+   * Lends the keyboard in a window that the person is not in. Nobody types in this window. Whoever comes back
+   * finds the keyboard where they left it.
+   */
   async function borrowUnnoticed<Result>(
     view: PageView,
     heir: PageView,
@@ -200,7 +218,10 @@ async function isChoosing({ frames }: PageView): Promise<boolean> {
   return (await Promise.all(frames.map(ask))).includes(true);
 }
 
-/** A view that gets the keyboard gives it to its main frame, and the field in an embedded one loses the caret. */
+/**
+ * Gives the view the keyboard, and keeps the caret where it is. A view that gets the keyboard gives it to its
+ * main frame, and the field in an embedded one loses the caret.
+ */
 async function focusKeepingCaret(view: PageView): Promise<void> {
   const frame = await frameWithCaret(view);
   // A busy frame does both later, in this order.

@@ -31,7 +31,7 @@ export const pageCalls: Partial<Record<string, PageCall>> = {
   },
   'Page.reload': ({ view, params }) => view.reload({ ignoreCache: params.ignoreCache === true }),
   'Page.close': ({ close }) => close(),
-  // The person decides what they look at.
+  // Does nothing: the person decides what they look at.
   'Page.bringToFront': () => {},
   async 'Page.captureScreenshot'({ view, pass }) {
     const release = await view.keepRendering();
@@ -51,7 +51,7 @@ export const pageCalls: Partial<Record<string, PageCall>> = {
   },
   'Input.imeSetComposition': ({ view, keyboard, pass }) => keyboard.lend(view, pass),
   'Input.insertText': ({ view, params, keyboard, pass }) => keyboard.insert(view, String(params.text), pass),
-  // A pressed button takes the keyboard with it.
+  // Sends the event when it is its turn. A pressed button takes the keyboard with it.
   'Input.dispatchMouseEvent': ({ view, params, keyboard, pass }) =>
     params.type === 'mousePressed' ? keyboard.lend(view, pass) : keyboard.inOrder(pass),
   async 'Page.handleJavaScriptDialog'({ params, pass }) {
@@ -60,7 +60,8 @@ export const pageCalls: Partial<Record<string, PageCall>> = {
       if (params.accept) throw error;
     });
   },
-  // To the client all pages lie in one context, so it is told which storage each one has.
+  // Describes the page as the client expects it. To the client all pages lie in one context, so it is told
+  // which storage each one has.
   async 'Target.getTargetInfo'({ view, pass }) {
     const { targetInfo } = (await pass()) as { targetInfo: { type: string } };
     const type = targetInfo.type === 'webview' ? 'page' : targetInfo.type;
@@ -87,7 +88,7 @@ const PAGE_DOMAINS = new Set(
   ),
 );
 
-/** Saves files wherever it is told to. */
+/** The call that has a page save files wherever the client says. */
 const WRITES_FILES = 'Page.setDownloadBehavior';
 
 /** Whether a call is for a page. Everything else would reach beyond it. */

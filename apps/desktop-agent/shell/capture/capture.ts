@@ -23,7 +23,10 @@ import { listX11Sources } from '../x11/sources.ts';
 import { answerDisplayMedia, type CaptureReply, CHANNELS } from './display-media.in-page.ts';
 import { createDesktopWatch, type Feed, listenToView, watchView } from './feeds.ts';
 
-/** A page that gets nothing new for so long asks again, and so shows that it is still there. */
+/**
+ * How long a page waits for the next picture or sound. A page that gets nothing new for so long asks again,
+ * and so shows that it is still there.
+ */
 const NOTHING_NEW_MS = 1_000;
 const PAGE_GONE_MS = 15_000;
 
@@ -174,7 +177,7 @@ export function createDisplayCapture(parts: CaptureParts): DisplayCapture {
   } satisfies DisplayCapture);
 }
 
-/** What comes too late is for the next one who asks. */
+/** Takes from a feed, for a limited time. What comes too late is for the next one who asks. */
 function patient<Value>(feed: Feed<Value>): Taker<Value> {
   let coming: Promise<Value | undefined> | undefined;
   return async () => {
@@ -192,7 +195,7 @@ const isView = (video: PageView | DesktopSource): video is PageView => 'targetId
 
 const refusal = (message: string): CaptureReply => ({ error: 'NotAllowedError', message });
 
-/** This runs in the page. */
+/** Whether the page may capture the display, and whether the person has just used it. Runs in the page. */
 function readRights(): { allowed: boolean; userGesture: boolean } {
   type Policy = { allowsFeature(feature: string): boolean };
   const policy: Policy | undefined = Reflect.get(document, 'featurePolicy');

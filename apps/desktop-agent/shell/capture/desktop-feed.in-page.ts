@@ -5,7 +5,7 @@ interface Source {
   readonly next: () => Promise<string | null>;
 }
 
-/** Not in the language's own types yet. */
+/** The parts of the engine that the language's own types don't have yet. */
 interface Engine {
   readonly desktopFeeds?: Map<number, Source>;
   readonly MediaStreamTrackProcessor: new (options: {

@@ -22,7 +22,7 @@ export type CaptureReply =
  * pictures one by one, so it gets as many as it can take.
  */
 export function answerDisplayMedia(connection: PageConnection, channels: typeof CHANNELS): void {
-  /** Not in the language's own types yet. */
+  /** A track that one writes frames into. The language's own types don't have it yet. */
   type TrackGenerator = MediaStreamTrack & { readonly writable: WritableStream<VideoFrame> };
   type Generator = new (options: { kind: 'video' }) => TrackGenerator;
   type Granted = Extract<CaptureReply, { id: string }>;
@@ -73,7 +73,7 @@ export function answerDisplayMedia(connection: PageConnection, channels: typeof 
     const [track] = output.stream.getAudioTracks();
 
     async function play(): Promise<void> {
-      /** Of what each frame of the source has played. */
+      /** Up to when each frame of the source has played. */
       const ends = new Map<string, number>();
       for (;;) {
         const slice = (await request(channels.sound, id)) as SoundSlice | null | undefined;

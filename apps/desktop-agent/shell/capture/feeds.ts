@@ -16,7 +16,7 @@ interface OpenFeed<Value> extends Feed<Value> {
   put(value: Value): void;
 }
 
-/** JPEG pictures no larger than a common television. */
+/** The largest pictures: JPEGs no larger than a common television. */
 const MOST = { maxWidth: 1920, maxHeight: 1080 };
 const QUALITY = 80;
 
@@ -63,7 +63,10 @@ export async function watchView(engine: EngineAccess, view: PageView): Promise<P
     root.send('Target.detachFromTarget', { sessionId }).catch(() => {});
   });
 
-  /** The page gets another target when its view moves to another window. */
+  /**
+   * Has the page's target send its pictures. The page gets another target when its view moves to another
+   * window.
+   */
   async function follow(): Promise<void> {
     // A session of its own: others may be watching the page as well.
     ({ sessionId } = await root.send('Target.attachToTarget', { targetId: view.targetId, flatten: true }));

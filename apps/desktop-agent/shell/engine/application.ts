@@ -43,7 +43,7 @@ export function createApplication(
   return { application, events };
 }
 
-/** A guard that fails has nothing left to finish. */
+/** Asks a guard whether the application may quit. A guard that fails has nothing left to finish. */
 async function ask(guard: Guard): Promise<'quit' | 'hold'> {
   try {
     return await guard();

@@ -1,9 +1,14 @@
 import type { EngineSession } from './connection.ts';
 
 const LOOK_EVERY_MS = 5_000;
-/** A page in which nothing happens uses no more than this between two looks. */
+/**
+ * How much a page at rest may add to its memory. A page in which nothing happens uses no more than this
+ * between two looks.
+ */
 const AT_REST_BYTES = 64 * 1024;
-/** For less, the page isn't held up: it stands still for a moment. */
+/**
+ * The least garbage that is worth collecting. For less, the page isn't held up: it stands still for a moment.
+ */
 const WORTHWHILE_BYTES = 2 * 1024 * 1024;
 
 /**

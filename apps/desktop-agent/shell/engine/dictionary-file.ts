@@ -7,7 +7,10 @@ const LEAF_WITH_REST = 0x40;
 const TABLE = 0xc2;
 const TABLE_WITH_END = 0xc3;
 
-/** The word has one character for each of its bytes. Groups of affixes count from 1. */
+/**
+ * A word and its group of affixes. The word has one character for each of its bytes. Groups of affixes count
+ * from 1.
+ */
 type Entry = readonly [word: string, group: number];
 
 export function dictionaryFile(affixFile: string, wordFile: string): Buffer {
@@ -42,7 +45,10 @@ export function dictionaryFile(affixFile: string, wordFile: string): Buffer {
   return Buffer.concat([header, body]);
 }
 
-/** A node is the rest of one word, or a table of where in the file each next letter leads. */
+/**
+ * Writes the words as the tree in which the engine looks them up. A node is the rest of one word, or a table
+ * of where in the file each next letter leads.
+ */
 function wordTree(all: readonly Entry[], start: number): Buffer {
   const nodes: Buffer[] = [];
   let end = start;

@@ -23,13 +23,13 @@ export interface EngineProcess {
   close(): Promise<void>;
 }
 
-/** An engine that was asked to close writes to disk what it still holds; this is long enough for a slow machine. */
+/** How long the engine may take to close: it writes to disk what it still holds, on a slow machine slowly. */
 const CLOSE_LIMIT_MS = 30_000;
 
 /** What the program ends with when another one has its folder: it left the work to that one, or could not reach it. */
 const FOLDER_IS_TAKEN: readonly unknown[] = [0, 21];
 
-/** By so much at most the pipe closes before the process tells that it has ended. */
+/** How long the process may take to tell that it has ended, after its pipe has closed. */
 const PIPE_LEAD_MS = 5_000;
 
 /** Settles when the process is on its way; whatever it is asked waits until it can answer. */
@@ -90,7 +90,10 @@ function follow(child: ChildProcess, server: FramePageServer): EngineProcess {
     }
   }
 
-  /** What the process tells at its end is fit to show, and that its pipe has closed is not. */
+  /**
+   * The error that the process ended with, else the given one: that its pipe has closed tells nobody
+   * anything.
+   */
   function lastWords(error: unknown): Promise<unknown> {
     return Promise.race([failed, sleep(PIPE_LEAD_MS, error, { ref: false })]).catch((told) => told);
   }

@@ -16,12 +16,15 @@ import { forgetReadCookies, keepUnreadCookies } from './unread-cookies.ts';
 /** The oldest engine with everything the shell rests on. */
 const OLDEST_MAJOR_VERSION = 150;
 
-/** The engine of an application that was killed takes a moment to notice, and lets no other into its profile. */
+/**
+ * How long to wait for an earlier engine to end. The engine of an application that was killed takes a moment
+ * to notice, and lets no other into its profile.
+ */
 const PREVIOUS_ENDS_WITHIN_MS = 15_000;
 
 export interface Engine extends EngineAccess {
   readonly options: ShellOptions;
-  /** Counts from the next launch. */
+  /** The switches of the engine's command line. A change counts from the next launch. */
   readonly commandLine: CommandLine;
   /** Sends the engine on its way before anybody is ready for it; `start` takes it over. Never fails: `start` does. */
   launch(): Promise<void>;
@@ -46,10 +49,10 @@ export function createEngine(options: ShellOptions): Engine {
   const endSteps = new Set<() => Promise<void> | void>();
   const lostListeners = new Set<(loss: EngineLoss) => void>();
   const switches = new Map<string, string>();
-  /** On its way, until it runs. */
+  /** The engine's process, once it has been sent on its way. */
   let launched: Promise<EngineProcess> | undefined;
   let running: Running | undefined;
-  /** When the engine was sent on its way. */
+  /** Whether another engine had the profile when this one was sent on its way. */
   let wasInUse = false;
 
   async function send(): Promise<EngineProcess> {
@@ -96,7 +99,10 @@ export function createEngine(options: ShellOptions): Engine {
     }
   }
 
-  /** The first window waits for the answers, so nothing waits for one that it does not need. */
+  /**
+   * Gets a started engine ready for the first window. The first window waits for the answers, so nothing
+   * waits for one that it does not need.
+   */
   async function prepare(engine: EngineProcess): Promise<void> {
     const { connection } = engine;
     const { root } = connection;
@@ -134,7 +140,10 @@ export function createEngine(options: ShellOptions): Engine {
     await Promise.allSettled([...endSteps].map(async (step) => step()));
   }
 
-  /** Left alone where possible: an override also silences the engine's other ways of saying who it is. */
+  /**
+   * Gives a session the application's user agent. Left alone where possible: an override also silences the
+   * engine's other ways of saying who it is.
+   */
   async function identify(session: EngineSession): Promise<void> {
     const userAgent = running?.info.userAgent;
     if (userAgent !== undefined && userAgent !== running?.ownUserAgent)
@@ -169,7 +178,7 @@ export function createEngine(options: ShellOptions): Engine {
 
 const lockOf = (folder: string) => join(folder, ENGINE_FOLDER, 'SingletonLock');
 
-/** By a process that still lives; its lock may outlast it. */
+/** Whether a process that still lives uses the profile; its lock may outlast it. */
 function isProfileInUse(folder: string): boolean {
   try {
     const owner = readlinkSync(lockOf(folder));

@@ -10,7 +10,8 @@ import { framePage } from '../windows/frame-page.in-page.ts';
 import { INSTALL_HOST } from './installation.ts';
 import { plainIcon } from './plain-icon.ts';
 
-// An import would load the whole HTTP client with it, and whoever starts the application would wait for that.
+// The server, loaded only when it is needed. An import would load the whole HTTP client with it, and whoever
+// starts the application would wait for that.
 const { createServer } = process.getBuiltinModule('node:http');
 
 export interface FramePageServer {
@@ -18,7 +19,7 @@ export interface FramePageServer {
   close(): Promise<void>;
 }
 
-/** Where views begin whose pages come from this computer. */
+/** The path of the blank page in which views begin whose pages come from this computer. */
 export const BLANK_PATH = '/blank-view';
 
 const TYPEFACE_PATH = '/typeface.woff2';
@@ -80,7 +81,7 @@ function sendFile(path: string, response: ServerResponse): void {
   file.pipe(response);
 }
 
-/** Has the window's colour from its first frame on. */
+/** The document of the frame page, which has the window's colour from its first frame on. */
 function frameDocument(colors: readonly string[]): ServedFile {
   const [light = '#ffffff', dark = light] = colors.filter((color) => /^#[\da-f]{6}$/i.test(color));
   return { type: 'text/html', body: DOCUMENT.replace('BACKGROUND', `light-dark(${light}, ${dark})`) };
@@ -118,8 +119,9 @@ const DOCUMENT = `<!doctype html>
 </html>`;
 
 /**
- * The engine reads this once, when it installs the application into a profile. What is missing here can only be
- * added by an update, so everything that may ever be needed is asked for.
+ * The manifest by which the frame page is installed as an application. The engine reads this once, when it
+ * installs the application into a profile. What is missing here can only be added by an update, so everything
+ * that may ever be needed is asked for.
  */
 function manifest(name: string): object {
   const own = (...features: string[]) => Object.fromEntries(features.map((feature) => [feature, ['*']]));

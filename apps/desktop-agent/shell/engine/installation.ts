@@ -42,7 +42,10 @@ async function installOnce(browser: EngineSession): Promise<void> {
   });
 }
 
-/** Asking also waits for the engine to have read its list of applications. */
+/**
+ * Whether the engine has the application installed. Asking also waits for the engine to have read its list of
+ * applications.
+ */
 function isInstalled(browser: EngineSession): Promise<boolean> {
   return browser.send('PWA.getOsAppState', { manifestId: FRAME_PAGE_URL }).then(
     () => true,

@@ -66,7 +66,7 @@ export const WITHOUT_DISPLAY = [
 /** Where the engine keeps its profile, inside the shell's folder. */
 export const ENGINE_FOLDER = 'engine';
 
-/** The engine refuses its sandbox to root. */
+/** Whether the engine can run in its sandbox, which it refuses to root. */
 export function canHaveSandbox(): boolean {
   return process.getuid?.() !== 0;
 }
@@ -76,8 +76,9 @@ export const TO_ENGINE = 3;
 export const FROM_ENGINE = 4;
 
 /**
- * Installing would put a second Orvanta into the desktop's menus, one that cannot start, and would take seconds for
- * it. The engine finds these tools instead, which do nothing.
+ * The folder with empty stand-ins for the desktop's tools. Installing would put a second Orvanta into the
+ * desktop's menus, one that cannot start, and would take seconds for it. The engine finds these tools
+ * instead, which do nothing.
  */
 const NO_DESKTOP_TOOLS = join(import.meta.dirname, 'no-desktop-tools');
 

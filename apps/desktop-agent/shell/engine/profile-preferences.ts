@@ -15,12 +15,13 @@ const ALLOWED = 1;
 const NO_TRANSLATION = { enabled: false };
 
 /**
- * What only the profile's own file can say. The engine must not be running.
+ * Writes what only the profile's own file can say. The engine must not be running.
  *
- * Without its permission there the engine refuses to lock the pointer for any page in a window, whatever the host has
- * answered: the frame page around them must be allowed to. And where a wheel has once zoomed that page, with all that is
- * in it, nothing else brings it back to its size; websites have a zoom of their own, which the host keeps. In another
- * language than ours the engine would offer to translate that page, in a bar over the title and the tabs.
+ * Without its permission there the engine refuses to lock the pointer for any page in a window, whatever the
+ * host has answered: the frame page around them must be allowed to. And where a wheel has once zoomed that
+ * page, with all that is in it, nothing else brings it back to its size; websites have a zoom of their own,
+ * which the host keeps. In another language than ours the engine would offer to translate that page, in a bar
+ * over the title and the tabs.
  */
 export async function prepareProfile(folder: string): Promise<void> {
   const file = join(folder, ENGINE_FOLDER, 'Default', 'Preferences');

@@ -9,7 +9,10 @@ import { ENGINE_FOLDER } from './launch.ts';
 
 const COPY_ENDING = '-unread';
 
-/** `v10` stands before what anybody can read, and later ones before what needs a key of the system's. */
+/**
+ * The condition for a cookie that needs a key of the system's: `v10` stands before those that anybody can
+ * read, and later versions before these.
+ */
 const NEEDS_KEY = `encrypted_value >= CAST('v11' AS BLOB)`;
 
 /**
@@ -26,12 +29,15 @@ export async function keepUnreadCookies(folder: string): Promise<void> {
   }
 }
 
-/** For when the person deletes what websites have stored. */
+/** Deletes the copies, for when the person deletes what websites have stored. */
 export async function forgetUnreadCookies(folder: string): Promise<void> {
   for await (const copy of filesIn(folder, `Cookies${COPY_ENDING}`)) await rm(copy, { force: true });
 }
 
-/** The copies go as soon as the engine can read everything, which may take until the person has unlocked the keyring. */
+/**
+ * Deletes the copies as soon as the engine can read everything, which may take until the person has unlocked
+ * the keyring.
+ */
 export async function forgetReadCookies(folder: string, root: Pick<EngineSession, 'send'>): Promise<void> {
   // It answers when it has its keys, or knows that it gets none.
   await root.send('Storage.getCookies');

@@ -37,7 +37,7 @@ export interface ComposedLetters {
   takes(event: KeyboardEvent): boolean;
   /** The key is up, and nothing has come of it. */
   released(event: KeyboardEvent): void;
-  /** Before another key acts, the field must be as it was. */
+  /** Puts the field back to what it was, before another key acts. */
   settle(): void;
 }
 
@@ -60,7 +60,7 @@ export function keepComposedLetters(
   };
   let lastKey = '';
   let lastCode = '';
-  /** No other key has been pressed since. */
+  /** Whether no other key has been pressed since. */
   let isAwaited = false;
   /** What the composition under way has replaced. */
   let replaced: string | undefined;

@@ -154,7 +154,7 @@ export function createIsolatedEnd(
     { once: true, capture: true },
   );
 
-  /** Adding a listener that is still there changes nothing. */
+  /** What adds our listeners again. Adding one that is still there changes nothing. */
   const listenings: (() => void)[] = [];
   new MutationObserver(() => {
     for (const add of listenings) add();

@@ -74,12 +74,15 @@ export function watchKeys(
 ): void {
   const scope = window as unknown as Record<string, readonly KeyRule[] | undefined>;
   const loans = window as unknown as Record<string, KeyboardLoan | null | undefined>;
-  /** As long as the keyboard may take to another view. */
+  /** How long the keyboard may take to get to another view. */
   const AWAY_MS = 10_000;
   const modifier = /^(Control|Shift|Alt|AltGraph|Meta|CapsLock|NumLock|Fn)$/;
   const moving = /^(Arrow(Left|Right|Up|Down)|Home|End)$/;
   const unseen = new Set<string>();
-  /** When a key has had no effect for so long, whoever presses it again means the same. */
+  /**
+   * When a second press of a key counts as the first one's repetition. When a key has had no effect for so
+   * long, whoever presses it again means the same.
+   */
   const IMPATIENT_MS = 500;
   let last = { rule: -1, pressedAt: 0, heardAt: 0 };
   let lastStrayAt = 0;
@@ -97,7 +100,7 @@ export function watchKeys(
     (rule.shift === undefined || rule.shift === event.shiftKey) &&
     (rule.meta === undefined || rule.meta === event.metaKey);
 
-  /** What the key writes comes first: a French "-" stands on the 6. */
+  /** Finds the rule for a key. What the key writes comes first: a French "-" stands on the 6. */
   function findRule(event: KeyboardEvent): { index: number; key: string } {
     const rules = scope[rulesName] ?? [];
     for (const key of [event.key, keyOf(event)]) {
@@ -198,10 +201,16 @@ export function watchKeys(
     event.stopImmediatePropagation();
   }
 
-  /** On a busy machine a pause between the two readings would date a key before the one that was pressed first. */
+  /**
+   * When the page's clock began, in milliseconds since 1970. On a busy machine a pause between the two
+   * readings would date a key before the one that was pressed first.
+   */
   const clockStart = () => Math.max(...[1, 2, 3, 4].map(() => Date.now() - performance.now()));
 
-  /** What it writes, also with the modifiers of a third level: there they mean nothing else. */
+  /**
+   * Describes a key that was meant for another page by what it writes, also with the modifiers of a third
+   * level: there they mean nothing else.
+   */
   function describeStray(event: KeyboardEvent, stray: number): ReportedKey {
     // A page hears its keys in order, also those that are closer to each other than the clock can tell.
     const pressedAt = Math.max(lastStrayAt, clockStart() + event.timeStamp);
@@ -214,7 +223,7 @@ export function watchKeys(
   }
 
   const countStray = () => ++(loans[loanName] ?? { kept: 0 }).kept;
-  /** Automation presses its key again by itself. */
+  /** Counts a key that is kept. Automation presses its key again by itself. */
   const countKept = (event: Event) =>
     event === pressOfLoan ? (loans[loanName]?.kept ?? 0) + 1 : countStray();
 
@@ -267,7 +276,10 @@ export function watchKeys(
     });
   }
 
-  /** The engine is kept out at once; the page sees the event as if nobody had touched it. */
+  /**
+   * Lets the page have a key first, and tells whether it used it. The engine is kept out at once; the page
+   * sees the event as if nobody had touched it.
+   */
   function letPageGoFirst(event: KeyboardEvent, settled: (byPage: boolean) => void): void {
     const page = end.pageEnd();
     event.preventDefault();

@@ -67,7 +67,9 @@ export function createMessageHub(): MessageHub {
   });
 }
 
-/** Undefined for nonsense, which a page can send on the channels of its own world. */
+/**
+ * The arguments of a message. Undefined for nonsense, which a page can send on the channels of its own world.
+ */
 function decodeArguments(text: string): unknown[] | undefined {
   try {
     const args = values.decode(text);
@@ -112,7 +114,7 @@ function register(table: Map<string, Handler>, channel: string, handler: Handler
 
 const MOST_QUESTIONS = 50;
 
-/** An answer is there as soon as the question's message is, which comes at about the same time. */
+/** How long a question may wait for its message, which comes at about the same time. */
 const LOST_AFTER_MS = 1_000;
 
 interface Questions {
@@ -121,8 +123,9 @@ interface Questions {
 }
 
 /**
- * A page asks in two ways at once: the message says what, and a question of the engine's keeps the page waiting.
- * They travel on different roads, so either may come first.
+ * Brings together the two halves of a page's questions. A page asks in two ways at once: the message says
+ * what, and a question of the engine's keeps the page waiting. They travel on different roads, so either may
+ * come first.
  */
 function createQuestions(): Questions {
   const open = new Map<string, PromiseWithResolvers<string>>();

@@ -31,7 +31,7 @@ export function observePage(
   keepKeys: (isForEmbedded?: boolean) => void,
   isWindowPage: boolean,
 ): void {
-  /** What a pinch by a tenth adds up to. */
+  /** How far a pinch has to go for one step of the zoom: what one by a tenth adds up to. */
   const ZOOM_STEP = 10;
   const report = (message: PageReport) => end.send(channel, message);
   /** The keyboard went from this document to one that it embeds. */
@@ -133,7 +133,7 @@ export function observePage(
   // zooms the whole window. One of the root is enough for both to count.
   end.onRewritten(() => document.documentElement?.addEventListener('wheel', holdBack, { passive: false }));
 
-  /** Between two fingers on a touch screen, when the zoom last changed. */
+  /** How far apart two fingers on a touch screen were when the zoom last changed. */
   let spread = 0;
   end.listen(
     'touchmove',
@@ -239,7 +239,8 @@ export function observePage(
   }
 
   /**
-   * What gets the keyboard from outside the page is the page's own document, whoever had it before. This one forgets its
+   * Keeps the caret in its field while the keyboard goes through the page's own document. What gets the
+   * keyboard from outside the page is the page's own document, whoever had it before. This one forgets its
    * field then, and is told to take the keyboard back.
    */
   function keepCaret(): void {

@@ -113,11 +113,17 @@ export function keyboardLoanProgram(loan: KeyboardLoan | null): string {
 /** Whether the loan's key has been pressed here. */
 export const LOAN_IS_USED = `${LOAN}?.key === null`;
 
-/** Until an embedded document has the keyboard back and the host knows of all that went astray, or doesn't answer. */
+/**
+ * Has an embedded document keep what is typed until it has the keyboard back and the host knows of all that
+ * went astray, or doesn't answer.
+ */
 const keepKeysOnArrival = (forMs: number) =>
   `if (!(${LOAN}?.until > Date.now())) ${LOAN} = { key: null, kept: 0, until: Date.now() + ${forMs}, isArriving: true }; else if (isForEmbedded) ${LOAN}.isAstray = true;`;
 
-/** Ends that. False when some are kept already: they are on their way to the host, which ends it with them. */
+/**
+ * Ends what `keepKeysOnArrival` began. False when some are kept already: they are on their way to the host,
+ * which ends it with them.
+ */
 export const FRAME_HAS_KEYS = `!(${LOAN}?.isArriving && ${LOAN}.kept > 0) && (${LOAN}?.isArriving && (${LOAN} = null), true)`;
 
 /**

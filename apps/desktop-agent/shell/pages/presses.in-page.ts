@@ -34,7 +34,7 @@ export function holdPresses(
   const scope = window as unknown as Record<string, WaitingPresses>;
   const waiting: Press[] = [];
   let taken: Press | undefined;
-  /** The one whose further events are yet to come. */
+  /** The press whose further events are yet to come. */
   let held: Press | undefined;
 
   function down(event: PointerEvent): void {

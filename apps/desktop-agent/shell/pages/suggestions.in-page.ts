@@ -13,7 +13,7 @@ export function showSuggestions(end: IsolatedEnd, closeName: string): void {
   const TYPES = /^(text|search|url|tel|email)$/;
   const MOST_ENTRIES = 500;
   const MOST_HEIGHT = 280;
-  /** Of the arrow at the end of such a field, with the edge. */
+  /** The width of the arrow at the end of such a field, with the edge. */
   const ARROW_WIDTH = 20;
   const STYLE = `
     .list { box-sizing: border-box; overflow: auto; overscroll-behavior: contain; padding: 4px 0; cursor: default;
@@ -24,7 +24,7 @@ export function showSuggestions(end: IsolatedEnd, closeName: string): void {
     .entry[aria-selected="true"] { background: light-dark(#e6e0f8, #4a4560) }
     .label { opacity: .7 }`;
 
-  /** Whose suggestions are asked for, also while there are none that fit. */
+  /** The field whose suggestions are asked for, also while there are none that fit. */
   let field: HTMLInputElement | undefined;
   /** What is on the list, with its labels. */
   let entries = new Map<string, string>();
@@ -46,7 +46,7 @@ export function showSuggestions(end: IsolatedEnd, closeName: string): void {
     return event.isTrusted && isOne ? at : undefined;
   }
 
-  /** Of several addresses only the last one is being written. */
+  /** Whether a field takes several addresses, of which only the last one is being written. */
   const isOneOfSeveral = ({ type, multiple }: HTMLInputElement) => type === 'email' && multiple;
   const before = (at: HTMLInputElement) =>
     isOneOfSeveral(at) ? at.value.slice(0, at.value.lastIndexOf(',') + 1) : '';
@@ -120,7 +120,10 @@ export function showSuggestions(end: IsolatedEnd, closeName: string): void {
     return made;
   }
 
-  /** What lies in the top layer may leave everything outside of it without effect. */
+  /**
+   * The element that the list has to lie in to be used. What lies in the top layer may leave everything
+   * outside of it without effect.
+   */
   function layerOf(at: Element): Element {
     for (let around: Element | undefined = at; around; around = (around.getRootNode() as ShadowRoot).host) {
       const layer = around.closest('dialog:modal, :popover-open');
@@ -165,7 +168,7 @@ export function showSuggestions(end: IsolatedEnd, closeName: string): void {
     (field as Partial<Speaking> | undefined)?.ariaNotify?.(chosen ?? '');
   }
 
-  /** As if it had been typed: the page hears of it, and it can be undone. */
+  /** Puts a suggestion into the field as if it had been typed: the page hears of it, and it can be undone. */
   function take(value: string): void {
     const at = field;
     close();

@@ -7,7 +7,10 @@ import { cookieChanges } from './cookie-changes.ts';
 import { type EngineCookie, readAll, readFor } from './engine-cookies.ts';
 import { createUnwrittenCookies } from './unwritten-cookies.ts';
 
-/** The engine tells of no change, so they are looked for while somebody listens. */
+/**
+ * How often the cookies are read. The engine tells of no change, so they are looked for while somebody
+ * listens.
+ */
 const LOOK_EVERY_MS = 1_000;
 
 export interface CookiesParts {
@@ -50,7 +53,10 @@ export function createCookies({ inPage, inUse }: CookiesParts): Cookies {
     await look();
   }
 
-  /** Each look begins when the last one is over, so none takes for the newest what was read before a change. */
+  /**
+   * Looks for changed cookies. Each look begins when the last one is over, so none takes for the newest what
+   * was read before a change.
+   */
   const look = () => inTurn(compare);
 
   async function compare(): Promise<void> {

@@ -8,7 +8,7 @@ type Paused = Payload<'Fetch.requestPaused'>;
 /** The last answer to a request, which waits until it is known what becomes of it. */
 export interface HeldAnswer {
   readonly session: EngineSession;
-  /** The page nobody sees. */
+  /** The target of the page nobody sees. */
   readonly targetId: string;
   readonly paused: Paused;
   readonly status: number;
@@ -67,7 +67,10 @@ export async function requestAsPage<Result>(
   }
 }
 
-/** Undefined for an answer that only leads on to another address. */
+/**
+ * Holds an answer back until `take` has decided what becomes of it. Undefined for an answer that only leads
+ * on to another address.
+ */
 function hold<Result>(
   session: EngineSession,
   { requestId, responseStatusCode: status = 0, responseHeaders = [], responseErrorReason }: Paused,

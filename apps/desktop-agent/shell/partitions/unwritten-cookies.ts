@@ -2,7 +2,10 @@ import type { EngineSession, Params } from '../engine/connection.ts';
 import type { UnwrittenCookie } from '../types/index.ts';
 import { type EngineCookie, readAll } from './engine-cookies.ts';
 
-/** The engine writes new cookies to the disk every half minute, and not even when it ends. */
+/**
+ * When a new cookie is certain to be on the disk. The engine writes new cookies to the disk every half
+ * minute, and not even when it ends.
+ */
 const WRITTEN_AFTER_MS = 40_000;
 
 export interface UnwrittenCookies {
@@ -13,7 +16,7 @@ export interface UnwrittenCookies {
 export function createUnwrittenCookies(
   inPage: <Result>(work: (page: EngineSession) => Promise<Result>) => Promise<Result>,
 ): UnwrittenCookies {
-  /** When each was first seen as it is. */
+  /** When each cookie was first seen as it is. */
   let seen: ReadonlyMap<string, number> = new Map();
 
   async function look(now: number): Promise<readonly EngineCookie[]> {
@@ -45,7 +48,10 @@ function contentOf({ name, domain, path, partitionKey, value, expires }: EngineC
   return JSON.stringify([name, domain, path, partitionKey, value, expires]);
 }
 
-/** The engine takes an address in place of the domain of a cookie that its own host alone gets. */
+/**
+ * The call that sets a cookie again as it was. The engine takes an address in place of the domain of a cookie
+ * that its own host alone gets.
+ */
 function asItWas(cookie: EngineCookie): Params<'Network.setCookie'> {
   const { name, value, domain, path, secure, httpOnly, sameSite, priority, partitionKey } = cookie;
   const { sourceScheme, sourcePort, session, expires } = cookie;

@@ -5,7 +5,10 @@ import { usesX11 } from '../x11/client.ts';
 import { readClipboardFormats } from '../x11/clipboard-formats.ts';
 import { type ClipboardForms, readForms, writeForms } from './clipboard.in-page.ts';
 
-/** The engine reaches the system's clipboard, and lets the window's own document do it without asking anyone. */
+/**
+ * What the clipboard can hold, with the type of each. The engine reaches the system's clipboard, and lets the
+ * window's own document do it without asking anyone.
+ */
 const FORMATS = { text: 'text/plain', html: 'text/html', png: 'image/png' } as const;
 
 export function createClipboard({ framePages, options }: Internals): Clipboard {

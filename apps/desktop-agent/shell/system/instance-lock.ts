@@ -19,10 +19,16 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { errorMessage } from '#shared/coded-error.ts';
 import type { InstanceLock, Launch, Off, TakeInstanceLock } from '../types/index.ts';
 
-/** The holder answers on its socket a moment after it has the lock, and no more while it quits. */
+/**
+ * How soon the holder is asked again. The holder answers on its socket a moment after it has the lock, and no
+ * more while it quits.
+ */
 const RETRY_MS = 50;
 
-/** An application that is quitting is gone by then, also when its engine hangs and is given its 30 seconds. */
+/**
+ * How long a launch waits for the other application. An application that is quitting is gone by then, also
+ * when its engine hangs and is given its 30 seconds.
+ */
 const HAND_OVER_LIMIT_MS = 60_000;
 
 /** Names the holder's socket when that cannot lie in the data folder. */
@@ -113,7 +119,10 @@ async function handOver(socketPath: string, launch: Launch): Promise<boolean> {
   return (await readAll(socket)) === 'taken';
 }
 
-/** Whatever came before the other side was done or went away; the socket can still be written to. */
+/**
+ * Reads a message to its end. Whatever came before the other side was done or went away; the socket can still
+ * be written to.
+ */
 function readAll(socket: Socket): Promise<string> {
   return new Promise((resolve) => {
     let message = '';
@@ -134,13 +143,19 @@ function readLaunch(message: string): Launch | undefined {
   }
 }
 
-/** Undefined where the data folder cannot hold it: systems allow such paths a hundred characters or so. */
+/**
+ * The path of the socket in the data folder. Undefined where that cannot hold it: systems allow such paths a
+ * hundred characters or so.
+ */
 function socketInside(folder: string): string | undefined {
   const path = join(folder, 'instance.socket');
   return process.platform !== 'win32' && Buffer.byteLength(path) < 100 ? path : undefined;
 }
 
-/** Other users could take a name first that they can guess, so it is a new one, which the data folder tells. */
+/**
+ * Listens at an address outside the data folder, which that folder tells. It is a new one each time: others
+ * could take a name first that they can guess.
+ */
 async function listenOutside(server: Server, folder: string): Promise<void> {
   const isPipe = process.platform === 'win32';
   const path = isPipe

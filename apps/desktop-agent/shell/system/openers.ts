@@ -5,7 +5,7 @@ import { pathToFileURL } from 'node:url';
 import type { Done, System } from '../types/index.ts';
 import { runProgram } from './run-program.ts';
 
-/** Some systems' openers stay as long as the program that they have started. */
+/** How long an opener may take to fail. Some stay as long as the program that they have started. */
 const STARTED_MS = 2_000;
 
 const OPENERS: Partial<Record<NodeJS.Platform, readonly [program: string, ...args: string[]]>> = {

@@ -33,7 +33,10 @@ export function createFrameFind(): void {
     ::highlight(${ACTIVE}) { background: ${COLORS.active}; color: #000 }`);
   let matches: readonly Match[] = [];
   let shown: Match | undefined;
-  /** No highlight reaches into a field, so it gets a frame; an animation leaves no trace in the document. */
+  /**
+   * The frames drawn around fields with a match. No highlight reaches into a field; an animation leaves no
+   * trace in the document.
+   */
   let frames: Animation[] = [];
   let activeFrame: Animation | undefined;
 
@@ -46,7 +49,7 @@ export function createFrameFind(): void {
   const EVERY = /\s+|\S/gu;
   const folds = new Map<string, string>();
 
-  /** The same for all ways to write what looks the same. */
+  /** The form in which letters are compared, the same for all ways to write what looks the same. */
   function fold(letter: string): string {
     const known = folds.get(letter);
     if (known !== undefined) return known;

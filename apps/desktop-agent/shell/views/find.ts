@@ -30,7 +30,7 @@ export function createFind(live: LiveView): Find {
   let lastText = '';
   let latest = { text: '', isOver: Promise.resolve() };
 
-  /** A step goes on from the match that may still be looked for. */
+  /** Searches the page for a text. A step goes on from the match that may still be looked for. */
   async function find(text: string, options: FindOptions = {}): Promise<FindResult> {
     const before = latest;
     const { promise: isOver, resolve } = Promise.withResolvers<void>();
@@ -122,10 +122,10 @@ async function searchFrame(frame: Frame, wanted: Wanted, isWanted: () => boolean
   return { frame, matches: 0, next: 0, isPdf: false, ...seen };
 }
 
-/** Long pages take a while on a slow machine. */
+/** How long a search may take: long pages take a while on a slow machine. */
 const SEARCH_LIMIT_MS = 10_000;
 
-/** A frame that is gone or hangs has no matches. */
+/** Runs a part of the search in a frame. One that is gone or hangs has no matches. */
 function inFrame<Args extends unknown[], Result>(
   frame: Frame,
   script: (...args: Args) => Result,
@@ -134,7 +134,7 @@ function inFrame<Args extends unknown[], Result>(
   return frame.call(script, args, { timeoutMs: SEARCH_LIMIT_MS }).catch(() => undefined);
 }
 
-/** These run in the page. */
+/** Searches a frame for the text. This and what follows run in the page. */
 function searchText({ text, within }: Wanted): Omit<FrameMatches, 'frame'> {
   const { shellFind } = window as unknown as { shellFind: FrameFind };
   return { ...shellFind.search(text, within), isPdf: document.contentType === 'application/pdf' };

@@ -16,7 +16,7 @@ interface KnownFrame {
   name: string;
   origin: string;
   detached: boolean;
-  /** By world. They go with their document. */
+  /** The script contexts by world. They go with their document. */
   readonly contexts: Map<string, Context>;
 }
 
@@ -220,7 +220,7 @@ function worldOf(context: Context): string {
   return (context.auxData as { isDefault?: boolean } | undefined)?.isDefault ? PAGE_WORLD : context.name;
 }
 
-/** The engine writes an opaque origin in several ways. */
+/** An origin as pages know it. The engine writes an opaque one in several ways. */
 function originOf(origin: string): string {
   return origin === '' || origin === '://' ? 'null' : origin;
 }

@@ -4,7 +4,7 @@ const LOOK_EVERY_MS = 5_000;
 const PATIENCE_MS = 10_000;
 
 export interface HangWatch {
-  /** A page that asks something stands still and is well. */
+  /** To be called when a page asks something: it stands still then, and is well. */
   asking(live: LiveView): void;
   answered(live: LiveView): void;
 }

@@ -23,7 +23,7 @@ const KEY_NUMBERS: Record<string, number> = {
   Delete: 46,
 };
 
-/** What the keys type that are named otherwise. */
+/** The text that a key types when its name is another. */
 const TEXTS: Record<string, string> = { Enter: '\r', Tab: '\t' };
 
 /** Keys that mean something only together with the next, which carries them along. */
@@ -94,7 +94,7 @@ export async function sendKey(session: EngineSession, stroke: KeyStroke, locatio
   await session.send('Input.dispatchKeyEvent', { ...key, type: 'keyUp' });
 }
 
-/** Keys never reach a view that has not the keyboard. */
+/** Gives the view the keyboard if it hasn't got it: keys would never reach it. */
 async function takeKeyboard({ state, view }: LiveView): Promise<void> {
   if (!state.current.focused) await view.focus();
 }

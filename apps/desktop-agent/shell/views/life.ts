@@ -4,9 +4,15 @@ import type { ConsoleLine, LoadFailure, ViewHistory } from '../types/index.ts';
 import { isFirstAddress, type LiveView } from './live-view.ts';
 import type { Arrival } from './past.ts';
 
-/** A page that is well makes way for the next document at once. */
+/**
+ * How long a page may take to make way for the next document. A page that is well makes way for the next
+ * document at once.
+ */
 const MAKES_WAY_WITHIN_MS = 5_000;
-/** Whoever presses a button again that does not answer starts its script again: it runs after the one before. */
+/**
+ * When the next script of a page that hangs is ended. Whoever presses a button again that does not answer
+ * starts its script again: it runs after the one before.
+ */
 const NEXT_SCRIPT_AFTER_MS = 200;
 
 /** Turns what the engine tells of a document's session into the events and the state of the view. */
@@ -23,14 +29,17 @@ export function watchLife(live: LiveView, session: EngineSession): void {
   /** Loaders of the engine's own error pages, which are no documents for anyone but the person. */
   const errorPages = new Set<string>();
   let endOfScript: NodeJS.Timeout | undefined;
-  /** What the history will be with the document of a loader, where a step leads to it. */
+  /** The history as it will be with the document of a loader, where a step leads to it. */
   const histories = new Map<string, ViewHistory>();
   /** How many documents the page has had. */
   let documents = 0;
 
   const isFormAnswer = (url: string) => formAnswer !== '' && withoutFragment(url) === formAnswer;
 
-  /** Events wait for the history, so that whoever hears them finds the state complete; their order stays. */
+  /**
+   * Tells an event once the history is known. Events wait for the history, so that whoever hears them finds
+   * the state complete; their order stays.
+   */
   function tell(event: () => void): void {
     if (live.historyKnown) void live.historyKnown.then(event);
     else event();
@@ -47,7 +56,10 @@ export function watchLife(live: LiveView, session: EngineSession): void {
     });
   }
 
-  /** The page tells that it is there a moment before the engine has moved on in its history. */
+  /**
+   * Waits until the engine's history has the page that has arrived. The page tells that it is there a moment
+   * before the engine has moved on in its history.
+   */
   async function untilHistoryShows(arrival: Omit<Arrival, 'answersForm'>): Promise<void> {
     const { url } = arrival;
     const answersForm = isFormAnswer(url);
@@ -101,7 +113,10 @@ export function watchLife(live: LiveView, session: EngineSession): void {
     tell(() => setLoading(false));
   });
 
-  /** A link in an embedded document makes an entry, too. What the page itself does has a reading of its own. */
+  /**
+   * Tells when an embedded document has gone on to another page. A link in an embedded document makes an
+   * entry, too. What the page itself does has a reading of its own.
+   */
   function embeddedWentOn(): void {
     tell(() => {
       if (live.awaitsDocument) return;
@@ -140,7 +155,10 @@ export function watchLife(live: LiveView, session: EngineSession): void {
     if (isMain(frameId) && state.current.focused) live.own.escapedKeys.unwatched();
   }
 
-  /** A script that never ends would keep its page in place for ever, and the new document outside. */
+  /**
+   * Ends a script that keeps the next document waiting. A script that never ends would keep its page in place
+   * for ever, and the new document outside.
+   */
   function makeWay(): void {
     clearTimeout(endOfScript);
     // The blank page that a view begins with has none. The engine would end the first script of the new document.
@@ -244,7 +262,7 @@ function describeConsole({ type, args, stackTrace }: Payload<'Runtime.consoleAPI
   };
 }
 
-/** What the frame page tells of an aborted load. */
+/** Tells of a load that failed. */
 export function tellFailure(live: LiveView, failure: LoadFailure, mainFrame: boolean): void {
   live.events.emit('load-failed', { ...failure, mainFrame });
 }

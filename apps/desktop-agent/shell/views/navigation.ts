@@ -6,8 +6,9 @@ import type { LiveView } from './live-view.ts';
 import { readSessionStorage, returnSessionStorage } from './session-storage.ts';
 
 /**
- * The engine answers a failed load with the failure's name, and the window tells its number a little later. Only an
- * address that is refused at once is never told of.
+ * The number of an aborted load, and how long to wait for another. The engine answers a failed load with the
+ * failure's name, and the window tells its number a little later. Only an address that is refused at once is
+ * never told of.
  */
 const ABORTED = { code: -3, toldWithinMs: 300 };
 const OTHER_FAILURE = { code: -2, toldWithinMs: 10_000 };

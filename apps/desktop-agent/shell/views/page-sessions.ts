@@ -10,10 +10,13 @@ import { catchStrayKeys, isKeyboardKept } from './stray-keys.ts';
 import { takeKeyboard, untilTyped } from './typing-ahead.ts';
 import { changeFocus, isJustCalled, type OwnViews } from './views.ts';
 
-/** A partition can only be reached through one of its pages; one made for that goes when nobody has asked for long. */
+/**
+ * How long an unused helper page stays. A partition can only be reached through one of its pages; one made
+ * for that goes when nobody has asked for long.
+ */
 const HELPER_IDLE_MS = 2_000;
 
-/** By then a window knows whether the person is still in it, also on a busy machine. */
+/** How long a window may take to know whether the person is still in it, also on a busy machine. */
 const ARRIVAL_LIMIT_MS = 3_000;
 const LOOK_AGAIN_MS = 5;
 
@@ -97,7 +100,10 @@ export function createPageSessions(views: OwnViews, windows: Pick<Windows, 'all'
     return views.createHelper({ window, partition });
   }
 
-  /** Whoever leaves a window, or one of its pages, has the keyboard nowhere for a moment. */
+  /**
+   * Waits until one of the window's views has the keyboard. Whoever leaves a window, or one of its pages, has
+   * the keyboard nowhere for a moment.
+   */
   async function untilArrived(window: ShellWindow): Promise<void> {
     const isOnItsWay = () =>
       windows.focused === window &&

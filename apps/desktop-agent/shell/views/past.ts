@@ -53,7 +53,7 @@ interface EngineHistory {
 }
 
 const MOST_TRIES = 40;
-/** A page that stands still tells nothing new. */
+/** How long a page may take to tell what it keeps. A page that stands still tells nothing new. */
 const ANSWER_LIMIT_MS = 2_000;
 
 export function createPast(live: () => LiveView): Past {
@@ -76,10 +76,13 @@ export function createPast(live: () => LiveView): Past {
   let told = new Map<number, string | undefined>();
   let latest: KeptState | null = null;
   let presentId: number | undefined;
-  /** The next document at its address gets what the page had kept. */
+  /** The entry that is being loaded again. The next document at its address gets what the page had kept. */
   let returning: (Pick<HistoryEntry, 'url' | 'state'> & { stop(): void }) | undefined;
 
-  /** Between two documents of different sites the engine has no page to answer for, on a busy machine for long. */
+  /**
+   * Asks the engine for the page's history, again while it can't answer. Between two documents of different
+   * sites the engine has no page to answer for, on a busy machine for long.
+   */
   async function askEngine(): Promise<Answer<'Page.getNavigationHistory'>> {
     for (let tries = 1; ; tries++) {
       try {
@@ -142,7 +145,10 @@ export function createPast(live: () => LiveView): Past {
     settle(kept).catch(ignoreGone);
   }
 
-  /** The page tells a moment before the engine has moved on in its history: on a busy machine a second or more. */
+  /**
+   * Gives what a page keeps to the entry that it belongs to. The page tells a moment before the engine has
+   * moved on in its history: on a busy machine a second or more.
+   */
   async function settle(kept: KeptState): Promise<void> {
     for (let tries = 0; tries < 50 && latest === kept; tries++) {
       const engine = await readEngine();

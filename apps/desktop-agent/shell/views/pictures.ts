@@ -55,7 +55,7 @@ async function within<Value>(limitMs: number, work: Promise<Value>): Promise<Val
   return Promise.race([work, late]).finally(() => clearTimeout(timer));
 }
 
-/** Read from the picture itself, whose scale depends on the display. */
+/** The size of a picture, read from the picture itself: its scale depends on the display. */
 function pictureSize(bytes: Uint8Array): { width: number; height: number } {
   const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
   const isPng = view.getUint32(0) === 0x89504e47;

@@ -43,7 +43,7 @@ interface NewPage {
  * site. Loading the address instead would pass a strange site's request off as one that the person typed.
  */
 export function createPopups({ engine, windows, create }: PopupParts): Popups {
-  /** By target, the oldest first. */
+  /** The pages that other pages opened, by target, the oldest first. */
   const pages = new Map<string, NewPage>();
 
   engine.onStart(({ root }) => {
@@ -59,7 +59,10 @@ export function createPopups({ engine, windows, create }: PopupParts): Popups {
     return page !== undefined;
   }
 
-  /** The engine asks in the order in which it made the pages. One opened with the middle button names no opener. */
+  /**
+   * Finds the page that a question is about. The engine asks in the order in which it made the pages. One
+   * opened with the middle button names no opener.
+   */
   function claim(opener: LiveView): NewPage | undefined {
     const page = [...pages.values()].find(({ openerId }) => openerId === opener.targetId);
     if (page) page.openerId = undefined;

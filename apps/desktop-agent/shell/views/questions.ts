@@ -90,7 +90,10 @@ export function createPosts(): QuestionPosts {
 }
 
 export function createQuestions(live: LiveView, posts: QuestionPosts): ViewQuestions {
-  /** A page that is too busy to answer may hold something; one that is gone has nothing to say. */
+  /**
+   * Whether the page wants to be asked before it is left. A page that is too busy to answer may hold
+   * something; one that is gone has nothing to say.
+   */
   async function objectsToLeaving({ toPerson = false } = {}): Promise<boolean> {
     const { url, crashed } = live.state.current;
     if (toPerson && (!url || crashed)) return false;

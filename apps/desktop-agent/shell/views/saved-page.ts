@@ -102,7 +102,7 @@ function decoderOf(encoding?: string): TextDecoder {
   }
 }
 
-/** Also inside of `url(…)`. */
+/** A file's name as a part of an address, also inside of `url(…)`. */
 function inAddress(name: string): string {
   return encodeURIComponent(name).replaceAll(/['()]/g, (letter) => `%${letter.charCodeAt(0).toString(16)}`);
 }

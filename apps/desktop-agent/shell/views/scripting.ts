@@ -75,7 +75,8 @@ export function createFrameScripting(place: ScriptPlace): FrameScripting & Pick<
     const { objects } = await session.send('Runtime.queryObjects', { prototypeObjectId });
     try {
       const called = await session.send('Runtime.callFunctionOn', {
-        // The engine gives the prototypes of the classes below it, too.
+        // Calls the script with all objects of a class. The engine gives the prototypes of the classes below
+        // it, too.
         functionDeclaration: `function (args) {
           const instances = this.filter((one) => one !== one.constructor?.prototype);
           (${script})(instances, ...${PAGE_CODEC}.decode(args));

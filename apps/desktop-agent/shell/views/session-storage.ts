@@ -16,7 +16,7 @@ export async function returnSessionStorage(live: LiveView, storage: SessionStora
   await callUntil(live, (url) => URL.parse(url)?.origin === storage.origin, fillStorage, [storage]);
 }
 
-/** These run in the page. */
+/** What the page keeps for its tab, or null when that is too much. This and what follows run in the page. */
 function readStorage(mostLetters: number): SessionStorage | null {
   const items = Object.entries(sessionStorage);
   const letters = items.reduce((sum, [key, value]) => sum + key.length + value.length, 0);

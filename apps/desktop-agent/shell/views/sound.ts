@@ -8,14 +8,17 @@ const SLICE_MS = 1_000;
 const CALL_LIMIT_MS = 5_000;
 
 /**
- * Each frame records what its own elements play. The engine could record the whole page, and now and then it crashes
- * when that is ended (`harmful-calls.ts`).
+ * Records what a view plays. Each frame records what its own elements play. The engine could record the whole
+ * page, and now and then it crashes when that is ended (`harmful-calls.ts`).
  */
 export function createSound(live: LiveView): ViewSound {
   function recordSound({ sliceMs = SLICE_MS, slice }: SoundOptions): SoundRecording {
     const stopped = new AbortController();
     const ending = `ending-${randomUUID()}`;
-    /** By frame. Each may go at any moment, and what it has played until then is kept. */
+    /**
+     * The slice that each frame is still recording. Each may go at any moment, and what it has played until
+     * then is kept.
+     */
     const unfinished = new Map<string, SoundSlice>();
 
     function keep(frameId: string, piece: SoundPiece | null): void {

@@ -13,7 +13,7 @@ import {
   type StrayPlace,
 } from './typing-ahead.ts';
 
-/** A frame that hangs must not hold up the input for the others. */
+/** How long a frame may take to join a loan. A frame that hangs must not hold up the input for the others. */
 const LOAN_PATIENCE_MS = 500;
 
 /** A window's keyboard, while automation presses a key in one of its views and the person types in another. */

@@ -9,19 +9,28 @@ import { canBeRepeated, pressKey, pressPointerAgain, sendKey } from './input.ts'
 import type { LiveView } from './live-view.ts';
 import { isPressingShortcut } from './writing.ts';
 
-/** From one page of a window to another the keyboard always gets, if late on a busy machine. */
+/**
+ * How long to wait for the keyboard. From one page of a window to another it always gets, if late on a busy
+ * machine.
+ */
 const KEYBOARD_LIMIT_MS = { within: 10_000, intoWindow: 500 };
-/** A key that never arrives must not be pressed for ever. */
+/** How often a key may fail to arrive. A key that never arrives must not be pressed for ever. */
 const MOST_MISSES = 20;
 const PATIENCE_MS = 500;
 const LOOK_AGAIN_MS = 5;
 const ACCENT = /^\p{Mn}$/u;
 const COMPOSING = /^(Dead|Process|\p{Mn})$/u;
-/** Whoever stops after an accent gets the rest meanwhile. */
+/** How long to wait for the letter of an accent. Whoever stops after the accent gets the rest meanwhile. */
 const COMPOSING_LIMIT_MS = 1_000;
-/** Whoever is to have the keyboard next is asked for at once. */
+/**
+ * How long a kept key waits for the view that is to have it. Whoever is to have the keyboard next is asked
+ * for at once.
+ */
 const AWAITED_LIMIT_MS = 2_000;
-/** A page that hangs must not keep the others from what was typed; one that is only busy tells in time. */
+/**
+ * How long a page may take to tell what it has kept. A page that hangs must not keep the others from what was
+ * typed; one that is only busy tells in time.
+ */
 const TELLING_LIMIT_MS = 2_000;
 
 /**
@@ -224,7 +233,7 @@ export function receiverOf(own: OwnWindow, since = Number.POSITIVE_INFINITY): Li
   return underWay.get(own)?.receiver ?? (isSince ? lastReceivers.get(own) : undefined);
 }
 
-/** What a page still keeps for another would go with it. */
+/** Whether the page still keeps keys for another. What it keeps would go with it. */
 export const keepsTyping = (live: LiveView): boolean => underWay.get(live.own)?.keepers.has(live) === true;
 
 /**
@@ -321,7 +330,10 @@ export async function receiveInDialog(own: OwnWindow): Promise<() => Promise<voi
   };
 }
 
-/** A window that is just opening may take longer than pages keep their keys. */
+/**
+ * Has the page keep its keys until the other view is ready. A window that is just opening may take longer
+ * than pages keep their keys.
+ */
 async function keepUntil<Result>(
   ready: Promise<Result>,
   live: LiveView,
@@ -394,7 +406,10 @@ async function untilAtRest(limitMs: number): Promise<void> {
     await new Promise(requestAnimationFrame);
 }
 
-/** A key that is pressed again in the middle of it would come between its parts. */
+/**
+ * Waits while a letter is composed of several keys. A key that is pressed again in the middle of it would
+ * come between its parts.
+ */
 async function untilComposed(typing: TypingAhead): Promise<void> {
   while (performance.now() - (typing.composingSince ?? Number.NEGATIVE_INFINITY) < COMPOSING_LIMIT_MS)
     await sleep(LOOK_AGAIN_MS);
@@ -419,7 +434,10 @@ async function release(
 const mayLeadOn = ({ key, control, alt, meta }: KeyStroke) =>
   control || alt || meta || /^(Escape|F\d+)$/.test(key);
 
-/** A key that the page may use first is given to the host a moment after it was pressed. */
+/**
+ * Waits in the page until its own scripts have had the key. A key that the page may use first is given to the
+ * host a moment after it was pressed.
+ */
 const AFTER_PAGE = 'new Promise((resolve) => setTimeout(resolve, 0, true))';
 
 /** Runs it in all frames. False when one says no; one that says nothing doesn't object. */
@@ -447,7 +465,10 @@ export async function letKeysGo(live: LiveView): Promise<void> {
   if (await live.frames.main.evaluate(FRAME_HAS_KEYS)) await ask(live, FRAME_HAS_KEYS);
 }
 
-/** From outside the page its own document gets the keyboard, and gives it back to an embedded one in which was written. */
+/**
+ * Gives the keyboard back to the embedded document in which the person wrote. From outside the page its own
+ * document gets the keyboard, and gives it back to an embedded one in which was written.
+ */
 async function returnToFrame({ writtenIn, frames, pretenders, returning }: LiveView): Promise<void> {
   if (!writtenIn || writtenIn.detached) return;
   await returning;

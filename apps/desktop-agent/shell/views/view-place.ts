@@ -13,8 +13,9 @@ export interface OwnPlace
 const ASK_WINDOW_EVERY_MS = 200;
 
 /**
- * Often only the next question gets the one before it answered. So on a busy machine, where many wait, they become
- * rare, but never stop: then none of them would be answered any more.
+ * How many unanswered questions count as many. Often only the next question gets the one before it answered.
+ * So on a busy machine, where many wait, they become rare, but never stop: then none of them would be
+ * answered any more.
  */
 const MANY_UNANSWERED = 20;
 const ASK_BUSY_WINDOW_EVERY_MS = 1_000;
@@ -76,8 +77,8 @@ export function createPlace(live: () => LiveView, fill: boolean): OwnPlace {
 }
 
 /**
- * A minimised window paints nothing, its views included, unless somebody keeps asking both the window and the view for
- * a picture. Either alone is answered late or never.
+ * Keeps a minimised window painting. It and its views paint nothing unless somebody keeps asking both the
+ * window and the view for a picture. Either alone is answered late or never.
  */
 function keepWindowPainting(live: () => LiveView): Off {
   let unanswered = 0;

@@ -64,7 +64,7 @@ export interface ViewKind {
 }
 
 const NO_BOUNDS: Bounds = { x: 0, y: 0, width: 0, height: 0 };
-/** Longer than a machine with much to do takes. */
+/** How long a page may take to tell: longer than a machine with much to do takes. */
 const TELLS_WITHIN_MS = 5_000;
 
 interface LeftByMove {
@@ -182,7 +182,7 @@ export async function createView(parts: ViewParts): Promise<LiveView> {
     ]);
   }
 
-  /** What a page would lose by loading again. One that stands still has nothing to tell. */
+  /** Reads what a page would lose by loading again. One that stands still has nothing to tell. */
   async function readPage(): Promise<LeftByMove> {
     if (state.current.url === '') return {};
     // The engine holds back every question until the next document is there, and its site may never answer.
@@ -299,7 +299,9 @@ export async function createView(parts: ViewParts): Promise<LiveView> {
   return live;
 }
 
-/** Pages may close a page that they opened before anybody else has seen it. */
+/**
+ * Fails when the page closes itself. Pages may close one that they opened before anybody else has seen it.
+ */
 function closesItself(events: Emitter<ViewEvents>): Promise<never> {
   return new Promise((_, reject) => {
     events.on('close-requested', () => reject(shellError('gone', 'The page has closed itself.')));
@@ -310,7 +312,7 @@ function settingsOf({ partition, background = '#ffffff' }: ViewOptions): FrameVi
   return { partition, background, transparent: background === 'transparent' };
 }
 
-/** These run in the page: how far it is scrolled, and in which of its fields the person was. */
+/** Where the person is in the page: how far it is scrolled, and in which of its fields the person was. */
 function readSpot(): { x: number; y: number; field: number; name: string | null | undefined } {
   const { activeElement } = document;
   const fields = [...document.querySelectorAll('input, textarea, [contenteditable]')];

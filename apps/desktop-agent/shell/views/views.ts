@@ -29,7 +29,7 @@ import {
 import { createView, type ViewKind } from './view.ts';
 import { noteClick, noteKey } from './writing.ts';
 
-/** Within this a view that was called has the keyboard, or won't get it. */
+/** How long a view that was called may take to get the keyboard. */
 const CALL_LIMIT_MS = 2_000;
 
 export interface OwnViews extends Views {
@@ -158,7 +158,10 @@ export function createViews({ engine, hub, folder, ownWindow, windows }: ViewsPa
     if ((change === 'focus') === !frame.parent) live.returning = returnToFrame(live);
   }
 
-  /** They are in one window at a time. An agent, whose pages only believe that they have the keyboard, may be in others. */
+  /**
+   * Notes that the person has come to a view, and so has left the others. An agent, whose pages only believe
+   * that they have the keyboard, may be in others.
+   */
   function personCame(live: LiveView, frame: Frame): void {
     // A page that was busy tells late. Taken for the one that has the keyboard, it would take that from another.
     if (!live.state.current.visible) return;
@@ -167,7 +170,9 @@ export function createViews({ engine, hub, folder, ownWindow, windows }: ViewsPa
     for (const other of views.values()) if (other.own !== live.own) changeFocus(other, false);
   }
 
-  /** Some pages never tell that they have lost it. */
+  /**
+   * Notes that a view has the keyboard, and the others don't. Some pages never tell that they have lost it.
+   */
   function gotKeyboard(live: LiveView, frame?: Frame): void {
     if (frame) live.keyboardIn = frame;
     live.calledAt = Number.NEGATIVE_INFINITY;
@@ -198,7 +203,10 @@ export function createViews({ engine, hub, folder, ownWindow, windows }: ViewsPa
   const besides = ({ own, id }: LiveView) =>
     [...views.values()].filter((other) => other.own === own && other.id !== id);
 
-  /** A document that arrives may tell that it has the keyboard, and at once that it hasn't: nobody else has lost it then. */
+  /**
+   * Gives the keyboard back to the view that had it before, if that still believes so. A document that
+   * arrives may tell that it has the keyboard, and at once that it hasn't: nobody else has lost it then.
+   */
   async function returnToFormer(live: LiveView): Promise<void> {
     const former = views.get(live.keyboardFrom);
     if (!former || former.pretenders > 0) return;
@@ -235,7 +243,10 @@ export function createViews({ engine, hub, folder, ownWindow, windows }: ViewsPa
     });
   }
 
-  /** The key that was pressed while its view was closing is the window's own page's to act on or to hand on. */
+  /**
+   * The view that a report of the frame page is about. A key that was pressed while its view was closing is
+   * the window's own page's to act on or to hand on.
+   */
   function addressed(own: OwnWindow, { kind, view }: FrameReport & { view: string }): LiveView | undefined {
     const live = views.get(Number(view));
     if (live || kind !== 'stray-key' || !view || own.window.state.closed) return live;
@@ -274,7 +285,10 @@ export function createViews({ engine, hub, folder, ownWindow, windows }: ViewsPa
   });
 }
 
-/** Whoever wrote in an embedded document goes on there, unless the page itself has put the keyboard somewhere. */
+/**
+ * Gives the keyboard back to an embedded document. Whoever wrote in an embedded document goes on there,
+ * unless the page itself has put the keyboard somewhere.
+ */
 async function returnToFrame(live: LiveView): Promise<void> {
   const { writtenIn } = live;
   if (!writtenIn || writtenIn.detached) return;

@@ -29,7 +29,10 @@ export function copyWebAudio(nodes: readonly AudioNode[], ending: string): void 
     return node;
   }
 
-  /** The engine tells of no connection, but only what is connected can be disconnected. */
+  /**
+   * Whether a node is connected to the loudspeaker. The engine doesn't tell, but only what is connected can
+   * be disconnected.
+   */
   function isConnected(node: AudioNode, output: number): boolean {
     try {
       disconnect.call(node, node.context.destination, output);

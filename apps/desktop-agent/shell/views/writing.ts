@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { KeyPress, ShellWindow } from '../types/index.ts';
 
-/** Whoever types slowly presses a key about this often. */
+/** The pause that ends a word. Whoever types slowly presses a key about this often. */
 const PAUSE_MS = 700;
 
 /** When something was last written in each window. Any other key, and any click, ends the word. */
@@ -10,10 +10,10 @@ const wroteAt = new WeakMap<ShellWindow, number>();
 /** When any key or button of the mouse was last pressed there. */
 const pressedAt = new WeakMap<ShellWindow, number>();
 
-/** Where several letters follow each other. A single one may be a shortcut of the page. */
+/** The windows in which several letters follow each other. A single one may be a shortcut of the page. */
 const isInWord = new WeakSet<ShellWindow>();
 
-/** As long as people take from Control to the key that goes with it. */
+/** How long a shortcut may take: as long as people take from Control to the key that goes with it. */
 const SHORTCUT_MS = 500;
 
 /** When Control or its like was pressed, while the key that goes with it has yet to come. */

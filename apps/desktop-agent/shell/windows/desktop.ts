@@ -19,7 +19,10 @@ export interface Desktop {
   readonly screens: Screens;
   /** Settles when `screens` are as good as they get before the first window, which is to open in its place. */
   readonly found: Promise<void>;
-  /** Every window tells the same; the newest one is listened to. */
+  /**
+   * Listens to a window for changes of the desktop. Every window tells the same; the newest one is listened
+   * to.
+   */
   follow(link: FrameLink): Promise<void>;
   /** Makes a document see the chosen appearance. */
   dress(document: EngineSession): Promise<void>;

@@ -13,7 +13,10 @@ export interface EscapedKeys {
   readonly suspected: boolean;
 }
 
-/** Enough for a busy engine to act on a key. A click on the close button that comes sooner has to be repeated. */
+/**
+ * How long a key stays suspected. Enough for a busy engine to act on a key. A click on the close button that
+ * comes sooner has to be repeated.
+ */
 export const SUSPICION_MS = 1_000;
 
 export function watchEscapedKeys(): EscapedKeys {

@@ -170,7 +170,7 @@ export function framePage(keyOf: typeof shortcutKey, markOf: typeof againMark): 
   /** How much of the light the panels' backdrop takes. */
   const DIMMING = 0.27;
   const HAND_OVER_MS = 100;
-  /** What a pinch by a tenth adds up to, as in the pages. */
+  /** How far a pinch has to go for one step of the zoom: what one by a tenth adds up to, as in the pages. */
   const ZOOM_STEP = 10;
   const [header, main] = ['header', 'main'].map((name) => document.querySelector(name)) as [
     HTMLElement,
@@ -188,7 +188,10 @@ export function framePage(keyOf: typeof shortcutKey, markOf: typeof againMark): 
   let lastStrayAt = 0;
 
   const tell = (report: FrameReport) => scope.shellReport?.(JSON.stringify(report));
-  /** A pause between the two readings would make it earlier than it is. */
+  /**
+   * When this page's clock began, in milliseconds since 1970. A pause between the two readings would make it
+   * earlier than it is.
+   */
   const clockStart = () => Math.max(...[1, 2, 3, 4].map(() => Date.now() - performance.now()));
 
   const hold = (question: Held) => {
@@ -244,8 +247,8 @@ export function framePage(keyOf: typeof shortcutKey, markOf: typeof againMark): 
   }
 
   /**
-   * For each new document, too: left to itself the engine takes what the site was last enlarged to anywhere, and keeps it
-   * for all its pages.
+   * Gives a view a zoom of its own. For each new document, too: left to itself the engine takes what the site
+   * was last enlarged to anywhere, and keeps it for all its pages.
    */
   function zoomAlone(view: string): void {
     const element = views.get(view);
@@ -266,7 +269,10 @@ export function framePage(keyOf: typeof shortcutKey, markOf: typeof againMark): 
     style.clipPath = place.clipPath;
   }
 
-  /** The engine draws a thin frame around the page; it shall not stand out, also while the page is dimmed. */
+  /**
+   * Gives the frame around the page the page's colour. The engine draws a thin frame around the page; it
+   * shall not stand out, also while the page is dimmed.
+   */
   function colorFrame(): void {
     const light = isDimmed ? 1 - DIMMING : 1;
     const { backgroundColor } = getComputedStyle(document.documentElement);
@@ -281,7 +287,7 @@ export function framePage(keyOf: typeof shortcutKey, markOf: typeof againMark): 
     return !(ctrlKey || metaKey) || /^[acvxz]$/i.test(keyOf(event));
   }
 
-  /** A question that is open may give way to it. */
+  /** Tells an open question of a key, which it may give way to. */
   function tellPanel(stroke: KeyStroke): void {
     const panels = document.activeElement?.shadowRoot?.querySelectorAll('dialog[open]');
     panels?.item(panels.length - 1)?.dispatchEvent(new CustomEvent('browser-key', { detail: stroke }));
@@ -308,7 +314,7 @@ export function framePage(keyOf: typeof shortcutKey, markOf: typeof againMark): 
     return [views.get(lastFocused), ...views.values()].find((view) => view && view.style.display !== 'none');
   }
 
-  /** Who a key was meant for that came here: nobody while a dialog is open. */
+  /** The view that a key was meant for that came here: nobody while a dialog is open. */
   function addressee(): string {
     const { activeElement } = document;
     if (activeElement?.shadowRoot) return '';
@@ -316,7 +322,10 @@ export function framePage(keyOf: typeof shortcutKey, markOf: typeof againMark): 
     return active?.[0] ?? lastFocused;
   }
 
-  /** A view that is hidden or removed leaves the keyboard to nobody, unless the host hands it on. */
+  /**
+   * Gives the keyboard to another view when the one that had it is gone. A view that is hidden or removed
+   * leaves the keyboard to nobody, unless the host hands it on.
+   */
   function rescueKeyboard(view: string): void {
     if (view !== lastFocused) return;
     setTimeout(() => {

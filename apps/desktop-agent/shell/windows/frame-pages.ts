@@ -7,7 +7,7 @@ import type { OwnViews } from '../views/views.ts';
 import { whenNobodyWrites } from '../views/writing.ts';
 import type { OwnWindows } from './windows.ts';
 
-/** A page that hangs must not keep a menu from opening. */
+/** How long to wait for what was typed. A page that hangs must not keep a menu from opening. */
 const TYPING_LIMIT_MS = 5_000;
 
 export function createFramePages(

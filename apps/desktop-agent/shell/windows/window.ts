@@ -65,22 +65,37 @@ export interface WindowParts {
 type CloseGuard = () => 'close' | 'stay' | Promise<'close' | 'stay'>;
 type NativeState = 'normal' | 'minimized' | 'maximized' | 'fullscreen';
 
-/** A view loses the keyboard a moment before the next one has it. */
+/**
+ * How long the keyboard may be with none of the views. A view loses the keyboard a moment before the next one
+ * has it.
+ */
 const FOCUS_SETTLE_MS = 30;
-/** One that is hidden or closed leaves it to another of the window's, which takes longer. */
+/**
+ * The same when the view was hidden or closed: it leaves the keyboard to another of the window's, which takes
+ * longer.
+ */
 const FOCUS_RESCUE_MS = 500;
-/** A page that hangs has no say in where the keyboard is. */
+/**
+ * How long a page may take to tell whether it has the keyboard. A page that hangs has no say in where the
+ * keyboard is.
+ */
 const FOCUS_ANSWER_MS = 2_000;
 
-/** Left and right together. */
+/** The widest border of a window, left and right together. */
 const WIDEST_BORDER = 32;
 
-/** A page that is not there by then never will be, and must not keep its window open. */
+/**
+ * How long a window's page may take to be there. A page that is not there by then never will be, and must not
+ * keep its window open.
+ */
 const BIRTH_LIMIT_MS = 20_000;
 
 const SETTLE_TRIES = 20;
 const RESTORE_TRIES = 500;
-/** Another window manager may tell the engine another place than the display server tells us. */
+/**
+ * How often a window's place is asked for. Another window manager may tell the engine another place than the
+ * display server tells us.
+ */
 const PLACE_TRIES = 100;
 
 const NO_BOUNDS: Bounds = { x: 0, y: 0, width: 0, height: 0 };
@@ -121,7 +136,7 @@ export function createShellWindow({
   let takesViews = true;
   const births = new Set<Promise<void>>();
   let nativeId: Promise<number> | undefined;
-  /** What an ordinary window has around its page. */
+  /** How much larger an ordinary window is than its page. */
   let usualBorder: Size | undefined;
   let nativeCorner: Point = NO_BOUNDS;
   let focusMoves = 0;
@@ -129,10 +144,15 @@ export function createShellWindow({
   let lastFocused: PageView | undefined;
   let floating: FloatingWindow | undefined;
   let floats = onX11 && options.floating !== undefined;
-  /** Of a floating window: a click makes its page active, too, and leaves the keyboard where it is. */
+  /**
+   * Whether a floating window has the keyboard: a click makes its page active, too, and leaves the keyboard
+   * where it is.
+   */
   let hasKeyboard = false;
   const escapedKeys = watchEscapedKeys();
-  /** Nothing but a key that got through to the engine reloads the frame page. */
+  /**
+   * Whether the frame page is about to be loaded again, which only a key that got through to the engine does.
+   */
   let reloadAsked = false;
 
   link.onReport((report) => {
@@ -145,7 +165,10 @@ export function createShellWindow({
     if (type === 'beforeunload') void answerEngine();
   });
 
-  /** The person wants to close the window, or a key got through that would close or reload all of it. */
+  /**
+   * Answers the engine's question whether the window may be left: the person wants to close it, or a key got
+   * through that would close or reload all of it.
+   */
   async function answerEngine(): Promise<void> {
     const seenByPage = reloadAsked || escapedKeys.suspected;
     // The list of a select field, a calendar or the print dialog keeps the keys from every page.
@@ -160,7 +183,10 @@ export function createShellWindow({
     if (!byKey && (await askGuards())) await destroy();
   }
 
-  /** The engine's question takes the keyboard from the views, and every key gets through until it is given back. */
+  /**
+   * Takes the keyboard back. The engine's question takes the keyboard from the views, and every key gets
+   * through until it is given back.
+   */
   async function regainKeyboard(byKey: boolean): Promise<void> {
     if (byKey) escapedKeys.unwatched();
     await link.session.send('Page.bringToFront');
@@ -194,7 +220,10 @@ export function createShellWindow({
     if (change === 'focus' || change === 'blur') focusMoved();
   }
 
-  /** The window changes first and its document a moment later; half of each would be neither. */
+  /**
+   * Reads the window's measures when they fit together. The window changes first and its document a moment
+   * later; half of each would be neither.
+   */
   async function readSettled() {
     for (let tries = 1; ; tries++) {
       const [reported, { bounds, native }] = await Promise.all([link.call(reportedWindow), readNative()]);
@@ -290,7 +319,10 @@ export function createShellWindow({
     if (!(await getsKeyboard())) await focusWindow();
   }
 
-  /** The window manager gives it to a window that is restored, most of the time. */
+  /**
+   * Whether the window gets the keyboard by itself: the window manager gives it to one that is restored, most
+   * of the time.
+   */
   function getsKeyboard(): Promise<boolean> {
     if (state.current.focused) return Promise.resolve(true);
     return new Promise((resolve) => {
@@ -314,7 +346,7 @@ export function createShellWindow({
     await update();
   }
 
-  /** Where the system has no such windows, it stays an ordinary one. */
+  /** Makes the window a floating one. Where the system has no such windows, it stays an ordinary one. */
   async function float(cornerRadius: number): Promise<void> {
     if (onX11) floating = await withMark((mark) => floatWindow(mark, cornerRadius)).catch(() => undefined);
     floats = floating !== undefined;
@@ -323,7 +355,10 @@ export function createShellWindow({
     await setBounds(options.bounds ?? {});
   }
 
-  /** The engine puts a window back to where it believes it to be, until it has heard where the manager left it. */
+  /**
+   * Waits until the window is at its place. The engine puts it back to where it believes it to be, until it
+   * has heard where the window manager left it.
+   */
   async function untilAt(place: Bounds): Promise<void> {
     for (let tries = 0; tries < PLACE_TRIES; tries++) {
       const [{ scale }, { bounds }] = await Promise.all([link.call(reportedWindow), readNative()]);
@@ -343,7 +378,10 @@ export function createShellWindow({
     return work(mark).finally(() => dress(state.current.title));
   }
 
-  /** Where this fails, the engine shows the window afterwards, with the focus. */
+  /**
+   * Shows a minimised window again and leaves the keyboard where it is. Where this fails, the engine shows
+   * the window afterwards, with the focus.
+   */
   async function restoreWithoutFocus(): Promise<void> {
     const isMapped = await withMark(mapWithoutFocus).then(
       () => true,
@@ -353,7 +391,10 @@ export function createShellWindow({
     if (isMapped) await untilRestored();
   }
 
-  /** The engine hears of it from the system, perhaps after the last event that the window tells of. */
+  /**
+   * Waits until the engine knows that the window is shown again. The engine hears of it from the system,
+   * perhaps after the last event that the window tells of.
+   */
   async function untilRestored(): Promise<void> {
     for (let tries = 0; tries < RESTORE_TRIES && (await readNative()).native === 'minimized'; tries++)
       await new Promise((resolve) => setTimeout(resolve, 10));
@@ -400,7 +441,7 @@ export function createShellWindow({
     if (state.change({ focused })) events.emit(focused ? 'focus' : 'blur', undefined);
   }
 
-  /** By then a view of this window that gets the keyboard next has told so, also on a busy machine. */
+  /** Waits until a view of this window that gets the keyboard next has told so, also on a busy machine. */
   async function untilHandedOn(): Promise<void> {
     const isLeft = lastFocused?.state.visible === false;
     await link.call(answer).catch(ignoreGone);
@@ -443,12 +484,17 @@ export function createShellWindow({
     events.emit('closed', undefined);
   }
 
-  /** The system's lists of windows need the application's name, its own title bar does not. */
+  /**
+   * Gives the window its title. The system's lists of windows need the application's name, its own title bar
+   * does not.
+   */
   function dress(title: string, mark = ''): Promise<void> {
     return link.command('dress', nativeTitle(name, title) + mark, title || name, options.frame !== 'none');
   }
 
-  /** What is left out stays as it is. Those of a floating window are its page's. */
+  /**
+   * Moves and resizes the window. What is left out stays as it is. Those of a floating window are its page's.
+   */
   async function setBounds({ x, y, width, height }: Partial<Bounds>): Promise<void> {
     const { contentBounds } = state.current;
     const corner = options.floating ? insideOf(nativeCorner, contentBounds) : { x: 0, y: 0 };

@@ -35,7 +35,10 @@ export interface WindowParts {
 }
 
 const USUAL_SIZE = { width: 1200, height: 800 };
-/** Somebody who has started the application must see it, if empty. */
+/**
+ * How long a window waits for its first document. Somebody who has started the application must see it, if
+ * empty.
+ */
 const FILL_LIMIT_MS = 10_000;
 /** Windows that a shortcut of the engine's opens when it gets through: not ours, and of no use to anyone. */
 const ENGINES_OWN = /^(page (chrome|view-source)|other devtools):/;
@@ -74,10 +77,11 @@ export function createWindows(parts: WindowParts): OwnWindows {
   });
 
   /**
-   * On a full disk the engine says so itself, in a bubble inside the window that takes the keyboard in the middle of a
-   * word, lies over the tabs and asks to clear what other sites have stored. Nothing turns it off but its own Escape, and
-   * to the display the window is still the active one. The keyboard comes back with the end of the bubble: taken back
-   * earlier, it would bring the Escape to the page.
+   * Gives a window its keyboard back from the engine's warning of a full disk. On a full disk the engine says
+   * so itself, in a bubble inside the window that takes the keyboard in the middle of a word, lies over the
+   * tabs and asks to clear what other sites have stored. Nothing turns it off but its own Escape, and to the
+   * display the window is still the active one. The keyboard comes back with the end of the bubble: taken
+   * back earlier, it would bring the Escape to the page.
    */
   async function takeKeyboardBack(window: ShellWindow): Promise<void> {
     const isFull = await requireDiskRoom(parts.folder).then(
@@ -152,7 +156,7 @@ export function createWindows(parts: WindowParts): OwnWindows {
   });
 }
 
-/** The page's first document has run its scripts, or may never come. */
+/** Calls `then` when the page's first document has run its scripts, or may never come. */
 function whenFilled(page: PageView, then: () => void): void {
   const timer = setTimeout(end, FILL_LIMIT_MS).unref();
   const offs = [
@@ -169,7 +173,10 @@ function whenFilled(page: PageView, then: () => void): void {
   }
 }
 
-/** Nobody could reach the lower edge of a window that is higher than its screen. One whose place was chosen stays as it is. */
+/**
+ * The options with a size that fits the screen. Nobody could reach the lower edge of a window that is higher.
+ * One whose place was chosen stays as it is.
+ */
 function fitted(options: WindowOptions, room: Size): WindowOptions {
   const { bounds = USUAL_SIZE, minSize } = options;
   if ('x' in bounds || 'y' in bounds) return options;
@@ -180,7 +187,7 @@ function fitted(options: WindowOptions, room: Size): WindowOptions {
   return { ...options, bounds: atMost(bounds), ...(minSize && { minSize: atMost(minSize) }) };
 }
 
-/** The system knows no ties between such windows. */
+/** Moves a window along with its parent. The system knows no ties between such windows. */
 function follow(window: ShellWindow, parent: ShellWindow): void {
   let { x, y } = parent.state.bounds;
   const offs = [

@@ -2,7 +2,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Client, Display } from 'x11';
 
-/** On a busy machine a window manager may take its time. */
+/** How long to wait for the window manager. On a busy machine a window manager may take its time. */
 const PATIENCE_MS = 10_000;
 const ESCAPE_SYMBOL = 0xff1b;
 const KEY_PRESS = { code: 2, mask: 1 };

@@ -1,6 +1,6 @@
 import { answerTo, atom, connectToDisplay, numbersIn, readProperty } from './client.ts';
 
-/** For the program whose content it is; without one the display server answers at once. */
+/** How long to wait for the program whose content it is; without one the display server answers at once. */
 const PATIENCE_MS = 5_000;
 /** What the engine notes down with everything that is copied from a page. */
 const OWN_NOTES = /^chromium\/x-(?!web-custom-data)/;
@@ -32,7 +32,10 @@ export async function readClipboardFormats(): Promise<readonly string[]> {
   }
 }
 
-/** Programs offer one text in many encodings and one picture in many formats, beside what is no content at all. */
+/**
+ * What a format of the clipboard is to us, if anything. Programs offer one text in many encodings and one
+ * picture in many formats, beside what is no content at all.
+ */
 function formatOf(target: string): string[] {
   const [name = ''] = target.toLowerCase().split(';');
   if (['utf8_string', 'string', 'text', 'compound_text'].includes(name)) return ['text/plain'];

@@ -25,7 +25,7 @@ type Rows = readonly (readonly [x: number, y: number, width: number, height: num
 
 /** What the window manager says of its windows. */
 const [NORMAL, MINIMIZED] = [1, 3];
-/** In `SetInputFocus`: when the window goes, the keyboard is its parent's. */
+/** Tells `SetInputFocus` that the keyboard is the parent's when the window goes. */
 const TO_PARENT = 2;
 
 /** Takes the window, known by a mark in its title, away from the window manager, and leaves it hidden. */

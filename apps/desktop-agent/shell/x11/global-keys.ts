@@ -8,7 +8,10 @@ const SHIFT = 1;
 const CONTROL = 4;
 const ALT = 8;
 const META = 64;
-/** Caps lock, num lock and both: to the server each makes another combination. */
+/**
+ * The states of caps lock and num lock in which a key is asked for: to the server each makes another
+ * combination.
+ */
 const LOCKS = [0, 2, 16, 18];
 const FIRST_FUNCTION_KEY = 0xff_be;
 

@@ -32,7 +32,10 @@ export async function withdraw({ client, root }: DisplayServer, window: number):
   client.DeleteProperty(window, await atom(client, '_NET_WM_STATE'));
 }
 
-/** A minimised window is unmapped already, so the manager hears of its withdrawal only by this. */
+/**
+ * The event that tells the window manager that a window is withdrawn. A minimised window is unmapped already,
+ * so the manager hears of its withdrawal only by this.
+ */
 function unmapNotice(root: number, window: number): Buffer {
   const event = Buffer.alloc(32);
   event.writeUInt8(UNMAP_NOTIFY, 0);

@@ -83,7 +83,7 @@ export async function readPixels(
   return toRgba(data.subarray(0, width * height * 4));
 }
 
-/** The display gives blue, green and red. */
+/** Turns a picture of the display into what canvases take. The display gives blue, green and red. */
 export function toRgba(data: Buffer): Uint8ClampedArray {
   for (let at = 0; at < data.length; at += 4) {
     const blue = data[at] ?? 0;

@@ -87,7 +87,7 @@ async function readPreview(server: DisplayServer, window: number): Promise<Uint8
   return (await encodeJpeg(pixels, { width, height }, { size, quality: PREVIEW_QUALITY })).bytes;
 }
 
-/** A window brings several; the smallest one that is large enough. */
+/** The icon of a window as a PNG. A window brings several; this is the smallest one that is large enough. */
 async function encodeIcon(data: Buffer): Promise<Uint8Array | undefined> {
   const icons: (Size & { readonly pixels: Buffer })[] = [];
   for (let at = 0; at + 8 <= data.length; ) {

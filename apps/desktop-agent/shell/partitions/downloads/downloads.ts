@@ -42,7 +42,10 @@ type BeginOptions = Parameters<Downloads['begin']>[1];
 type Begin = Payload<'Browser.downloadWillBegin'>;
 type Progress = Payload<'Browser.downloadProgress'>;
 
-/** The engine tells nothing more of a download that was interrupted and goes on. */
+/**
+ * How often a resumed download is asked how far it is. The engine tells nothing more of a download that was
+ * interrupted and goes on.
+ */
 const LOOK_EVERY_MS = 250;
 
 /** Downloads files. The engine writes each to a file of ours, which goes to its place when it is whole. */
@@ -165,7 +168,7 @@ function hasFile({ status }: HeldAnswer): boolean {
   return status >= 200 && status < 300 && status !== 204 && status !== 205;
 }
 
-/** Whatever the server sends, the engine is told to keep it as a file. */
+/** Has the engine keep the answer as a file, whatever the server sends. */
 async function keepAsFile({ session, paused, status }: HeldAnswer): Promise<void> {
   const { requestId, responseHeaders = [], responseStatusText } = paused;
   const isDisposition = ({ name }: { name: string }) => name.toLowerCase() === 'content-disposition';
@@ -193,7 +196,7 @@ interface DownloadStart {
 interface OwnDownload {
   readonly download: Download;
   hear(progress: Progress): void;
-  /** The engine has ended, and what it had got with it. */
+  /** To be called when the engine has ended, and what it had got with it. */
   lost(): void;
   sendTo(target: DownloadTarget | undefined): Promise<void>;
 }
@@ -213,7 +216,7 @@ function createDownload(start: DownloadStart): OwnDownload {
     failure: undefined,
   });
   const chosen = Promise.withResolvers<DownloadTarget | undefined>();
-  /** The engine has got all of it. */
+  /** Whether the engine has got all of it. */
   let isWhole = false;
   let cancelled = false;
   let ended = false;
@@ -228,7 +231,10 @@ function createDownload(start: DownloadStart): OwnDownload {
     if (phase === 'canceled') void stopped();
   }
 
-  /** The engine calls it the same whether somebody cancelled or the connection broke. */
+  /**
+   * Finds out why a download stopped, and tells it. The engine calls it the same whether somebody cancelled
+   * or the connection broke.
+   */
   async function stopped(): Promise<void> {
     if (cancelled) return end('cancelled');
     try {

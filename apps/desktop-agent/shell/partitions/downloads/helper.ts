@@ -29,16 +29,22 @@ const MANIFEST = {
   permissions: ['downloads'],
 };
 
-/** A download that has just begun is known to the engine before it can be found by its file. */
+/**
+ * How often a download is looked for. A download that has just begun is known to the engine before it can be
+ * found by its file.
+ */
 const FIND_TRIES = 50;
 const FIND_EVERY_MS = 100;
 
-/** The engine takes its time to start extensions while it starts itself. */
+/**
+ * How often the helper is asked whether it is there. The engine takes its time to start extensions while it
+ * starts itself.
+ */
 const LOAD_TRIES = 600;
 const LOAD_EVERY_MS = 50;
 
 export function createDownloadHelper(engine: EngineAccess, folder: string): DownloadHelper {
-  /** A process of its own, so it only comes when somebody needs it. */
+  /** The helper's page. It has a process of its own, so it only comes when somebody needs it. */
   let page: Promise<EngineSession> | undefined;
 
   engine.onEnd(() => {
@@ -97,7 +103,10 @@ async function load({ root, session }: EngineConnection, path: string): Promise<
   return page;
 }
 
-/** It begins with an empty document, which may do nothing. */
+/**
+ * Waits until the helper's page can speak of downloads. It begins with an empty document, which may do
+ * nothing.
+ */
 async function untilLoaded(page: EngineSession): Promise<void> {
   for (let tries = 0; tries < LOAD_TRIES; tries++) {
     const isReady = await page

@@ -18,7 +18,7 @@ export interface Trails {
 const MOST_KNOWN = 200;
 
 export function createTrails(): Trails {
-  /** By the engine's id of the request, the newest last. */
+  /** What is known of each request, by the engine's id of it, the newest last. */
   const trails = new Map<string, Trail>();
 
   function keep(requestId: string, trail: Trail): void {

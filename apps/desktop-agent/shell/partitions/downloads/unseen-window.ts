@@ -13,13 +13,15 @@ export interface UnseenWindow {
   keep(wanted: boolean): void;
 }
 
-/** Most downloads are over before it is worth its making. */
+/**
+ * How long a download has to last to get the window. Most downloads are over before it is worth its making.
+ */
 const DELAY_MS = 1_000;
-/** The engine leaves a corner of it on the screen. */
+/** How far outside the screen the window lies. The engine leaves a corner of it on the screen. */
 const FAR_AWAY = 5_000;
 
 export function createUnseenWindow(engine: EngineAccess, headless: boolean): UnseenWindow {
-  /** Other systems would show it. */
+  /** Whether the window can be hidden. Other systems than X11 would show it. */
   const isPossible = !headless && usesX11();
   let current: { close?: () => void; timer?: NodeJS.Timeout } | undefined;
 

@@ -13,7 +13,7 @@ export interface OpenedChooser {
   readonly answer: Post<FileChooserRequest, readonly string[]> | undefined;
 }
 
-/** A page wants files of the person's. */
+/** Asks the person for the files that a page wants, and gives them to it. */
 export async function chooseFiles(opened: OpenedChooser): Promise<void> {
   const { session, view, frame, chooser, dialogs, answer } = opened;
   const { backendNodeId, mode } = chooser;
@@ -57,7 +57,10 @@ const KINDS: Partial<Record<string, readonly string[]>> = {
   'text/csv': ['csv'],
 };
 
-/** What the page named first; every file stays within reach, since pages often name too little. */
+/**
+ * The filters of the file dialog: what the page named first; every file stays within reach, since pages often
+ * name too little.
+ */
 function filtersOf(accept: readonly string[]) {
   const extensions = accept.flatMap((kind) => (kind.startsWith('.') ? [kind.slice(1)] : (KINDS[kind] ?? [])));
   const every = { name: 'All files', extensions: ['*'] };

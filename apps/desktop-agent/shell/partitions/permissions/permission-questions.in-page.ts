@@ -30,7 +30,10 @@ export const REQUESTED_PERMISSIONS = [
   'window-management',
 ] as const satisfies PermissionName[];
 
-/** The engine answers some questions of pages by itself. Here the page's own interfaces ask the host instead. */
+/**
+ * Has the page's own interfaces ask the host for permissions. The engine answers some questions of pages by
+ * itself. Here the page's own interfaces ask the host instead.
+ */
 export function askHostForPermissions(
   connection: PageConnection,
   [checkChannel = '', requestChannel = '', mediaChannel = '']: readonly string[],
@@ -72,7 +75,9 @@ export function askHostForPermissions(
       return native.apply(this, given);
     });
   }
-  /** The engine refuses it to others, so nobody is asked for them. */
+  /**
+   * Whether this page may read the clipboard. The engine refuses it to others, so nobody is asked for them.
+   */
   function mayReadClipboard(): boolean {
     const policy: { allowsFeature(name: string): boolean } | undefined = Reflect.get(
       document,

@@ -41,7 +41,7 @@ export interface PermissionParts {
 
 interface Posts {
   readonly request: Post<PermissionRequest, boolean>;
-  /** This engine asks neither of these two. */
+  /** Answer for devices and for pairing. This engine asks neither of these two. */
   readonly device: Post<DeviceRequest, string>;
   readonly pairing: Post<PairingRequest, PairingAnswer>;
   readonly signIn: Post<SignInRequest, Credentials | undefined>;
@@ -63,7 +63,7 @@ const NAMES: Partial<Record<string, PermissionName>> = {
 export function createPermissionDesk({ internals, messages, dialogs }: PermissionParts): PermissionDesk {
   const { engine, framePages, sessions } = internals;
   const partitions = new Map<string, Posts>();
-  /** These have to be given at once. */
+  /** Checks that have to answer at once, by partition. */
   const checks = new Map<string, (request: PermissionRequest) => boolean>();
 
   const media = createMediaGate(engine, messages);
@@ -139,7 +139,10 @@ export function createPermissionDesk({ internals, messages, dialogs }: Permissio
     const posts = open(partition);
     let asks = false;
 
-    /** Pages of a partition where somebody decides ask him, and not the engine. */
+    /**
+     * Has pages ask the host for permissions. Pages of a partition where somebody decides ask him, and not
+     * the engine.
+     */
     function letPagesAsk(): void {
       if (asks) return;
       asks = true;

@@ -33,8 +33,8 @@ export interface TrafficParts {
 }
 
 /**
- * Documents always pass, because pages may object to them, and so that a server's question for a password comes to us
- * and not as a box of the engine's.
+ * Has the engine stop every document before it is asked for. Documents always pass, because pages may object
+ * to them, and so that a server's question for a password comes to us and not as a box of the engine's.
  */
 const DOCUMENTS = { urlPattern: '*', resourceType: 'Document', requestStage: 'Request' } as const;
 const OWN_QUESTIONS = { urlPattern: `*${names.askPath}`, requestStage: 'Request' } as const;
@@ -55,7 +55,10 @@ export function createTraffic({ internals, signIn }: TrafficParts): Traffic {
   const { engine, sessions, takeQuestion } = internals;
   const partitions = new Map<string, RequestHooks>();
   const ids = createRequestIds();
-  /** By the engine's id of the request; told a moment before the response itself. */
+  /**
+   * The cookies that a response sets, by the engine's id of the request; told a moment before the response
+   * itself.
+   */
   const cookiesSet = new Map<string, readonly string[]>();
   /** By the same id: what was sent for a request and its redirects, as long as somebody judges their cookies. */
   const sent = new Map<string, RequestInfo[]>();
@@ -195,7 +198,7 @@ export function createTraffic({ internals, signIn }: TrafficParts): Traffic {
     });
   }
 
-  /** Each hook sees the headers that those before it left. */
+  /** Asks the hooks how a request is to go on. Each hook sees the headers that those before it left. */
   async function changeRequest(info: RequestInfo, headers: HeaderList): Promise<RequestChange> {
     let change: PassedRequest | undefined;
     for (const hook of hooksOf(info)?.beforeSend.concerned(info) ?? []) {
@@ -287,7 +290,7 @@ function withoutCookies(headers: HeaderList, before: Paused['request']): HeaderL
   return hasCookies || !before.headers.Cookie ? headers : [...headers, ['Cookie', '']];
 }
 
-/** A hook that fails lets the request pass. */
+/** Asks a hook. One that fails lets the request pass. */
 async function safely<Request, Change>(
   hook: (request: Request) => Change | Promise<Change>,
   request: Request,
@@ -301,12 +304,12 @@ async function safely<Request, Change>(
 }
 
 interface RequestIds {
-  /** The engine keeps its own id over redirects. */
+  /** Our own id for a request. The engine keeps its one over redirects. */
   of(engineId: string): number;
   forget(engineId: string): void;
 }
 
-/** Some requests never tell their end. */
+/** How many requests are remembered at once. Some requests never tell their end. */
 const MOST_KNOWN = 10_000;
 
 function createRequestIds(): RequestIds {

@@ -104,7 +104,9 @@ export function showFilePanel(view: FilePanelView): Promise<FilePanelAct | undef
       return only && others.length === 0 ? only.name : typed;
     }
 
-    /** With Control the selection stays, so that the space bar can add to it. */
+    /**
+     * Goes to an entry and selects it. With Control the selection stays, so that the space bar can add to it.
+     */
     function moveTo(entry: HTMLButtonElement | undefined, keepSelection: boolean): void {
       entry?.focus();
       if (entry && !keepSelection) select(entry.textContent ?? '', false);

@@ -109,7 +109,7 @@ export function preparePanelKit(style: string, dark: boolean, interrupts: boolea
     window.focus();
   }
 
-  /** Menus leave the page as bright as it is. */
+  /** Dims the window's page behind a panel. Menus leave it as bright as it is. */
   function dimFrame(): void {
     scope.shellFrame?.setDimmed(root.querySelector('dialog:not(.menu)') !== null);
   }

@@ -29,10 +29,12 @@ export interface PanelHabits<Answer> {
   readonly goesOnIn?: (answer: Answer | undefined) => Promise<PageView | undefined> | undefined;
 }
 
-/** Only a page that hangs takes longer to get the keyboard back. */
+/**
+ * How long to wait for the keyboard to be back. Only a page that hangs takes longer to get the keyboard back.
+ */
 const RETURN_LIMIT_MS = 1_000;
 
-/** What was typed since the panel was put aside comes along, in order. */
+/** Gives the keyboard back, and what was typed since the panel was put aside with it, in order. */
 async function goOnTyping(
   page: FramePage,
   typedIn: PageView | undefined,
@@ -60,7 +62,10 @@ export interface PanelParts {
 
 export function createPanels({ framePages, windows, appearance }: PanelParts): Panels {
   let lastId = 0;
-  /** The keyboard is on its way back from the last panel of a window. The next one would lose it to the page. */
+  /**
+   * Settles, by window, when the keyboard is back. The keyboard is on its way back from the last panel of a
+   * window. The next one would lose it to the page.
+   */
   const returns = new WeakMap<ShellWindow, Promise<void> | undefined>();
 
   async function show<Answer>(

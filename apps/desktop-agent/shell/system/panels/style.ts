@@ -1,4 +1,7 @@
-/** Panels look the same on every desktop, and have the colours of the application, light or dark. */
+/**
+ * The style sheet of all panels. Panels look the same on every desktop, and have the colours of the
+ * application, light or dark.
+ */
 export const PANEL_STYLE = `
 :host { color-scheme: inherit; }
 * { box-sizing: border-box; font: inherit; }

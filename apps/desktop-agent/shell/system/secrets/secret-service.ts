@@ -2,7 +2,7 @@ import type { Failure, Outcome } from '../../types/index.ts';
 import type { runProgram } from '../run-program.ts';
 import { KEY_BYTES, type KeyKeeper } from './key-keeper.ts';
 
-/** Looking is quick, or nobody is there. */
+/** How long to look for the keyring: that is quick, or nobody is there. */
 const LOOK_LIMIT_MS = 3_000;
 
 const TOOL = 'secret-tool';

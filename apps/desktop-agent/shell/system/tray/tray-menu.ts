@@ -27,7 +27,10 @@ export function createTrayMenu(dbus: DBus, first: readonly MenuItem[]) {
   let revision = 0;
   let lastId = ROOT;
 
-  /** Items get new numbers each time, so that a late click on an old menu chooses nothing else. */
+  /**
+   * Builds the menu's items. Items get new numbers each time, so that a late click on an old menu chooses
+   * nothing else.
+   */
   function build(items: readonly MenuItem[]): void {
     entries = new Map();
     const add = (item: MenuItem): number => {
