@@ -50,7 +50,8 @@ if (shellOptions.headless && ORVAN_HEADLESS !== '1')
 
 export const engine = createEngine(shellOptions);
 configureNativeBrowserFeatures(engine.commandLine, lastEngineVersion(shellOptions.folder));
-// Until the host is there to end in order, the engine is all there is to end.
+// Ends the application on a signal. Until the host is there to end in order, the engine is all there is to
+// end.
 export const quitSignals = createQuitSignals(() => {
   instance.turnAway();
   void engine.close().finally(() => process.exit());

@@ -43,7 +43,8 @@ followApplication({
   application: shell.application,
   quitSignals,
   shutDown: host.shutDown.shutDownDesktopApplication,
-  // A start that loses its engine fails by itself.
+  // Recovers from the loss of the engine, once the start has ended: one that loses its engine fails by
+  // itself.
   engineLost: () => started.then(recoverEngine),
   reload: settings.isSourceDesktop ? windows.reloadShellWindows : undefined,
 });

@@ -8,7 +8,10 @@ import type {
 } from './optional-diagnostics.ts';
 
 const REQUEST_LIMIT_MS = 10_000;
-/** An error that comes again and again must not flood the service. */
+/**
+ * How many reports may be on their way at once. An error that comes again and again must not flood the
+ * service.
+ */
 const MOST_UNDER_WAY = 20;
 const MOST_PLACES = 20;
 

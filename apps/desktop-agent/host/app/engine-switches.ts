@@ -14,7 +14,10 @@ function addToList(commandLine: CommandLine, name: string, feature: string): voi
   commandLine.set(name, [...new Set(features)].join(','));
 }
 
-/** The switch lists trials as `name/group/`; a star before a name activates it at once. */
+/**
+ * Switches a field trial of the engine off. The switch lists trials as `name/group/`; a star before a name
+ * activates it at once.
+ */
 function disableFieldTrial(commandLine: CommandLine, trial: string): void {
   const others = [...commandLine.get('force-fieldtrials').matchAll(/([^/]+)\/([^/]+)/g)]
     .filter(([, name]) => name?.replace(/^\*/, '') !== trial)

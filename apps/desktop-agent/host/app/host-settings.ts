@@ -72,7 +72,10 @@ export function settleHostSettings(
   });
 }
 
-/** A wrong name in the variable does not fall back on the file: it could turn a test into the real thing. */
+/**
+ * The environment that this run belongs to. A wrong name in the variable does not fall back on the file: it
+ * could turn a test into the real thing.
+ */
 function environmentOf({ packaged }: Installation, release: ReleaseConfig, env: Machine['env']): Environment {
   const named = env.ORVAN_ENV || release.environment;
   if (isEnvironment(named)) return named;

@@ -28,7 +28,7 @@ export function commandLine(args: readonly string[] = process.argv): string[] {
 /** "localhost:3000", "127.0.0.1:8080/a.html": servers write their address like this, too. */
 const OWN_SERVER = /^(?:localhost|\d{1,3}(?:\.\d{1,3}){3}|\[[\da-f:]+\])(?::\d+)?(?:[/?#]|$)/i;
 
-/** Also of a file that isn't there: its tab says so. */
+/** Whether an argument names a file, also one that isn't there: its tab says so. */
 const isPath = (argument: string) =>
   existsSync(argument) || !(argument === '' || argument.startsWith('-') || URL.canParse(argument));
 

@@ -60,7 +60,7 @@ export function createOptionalDiagnostics(options: {
   let client: CrashReportClient | undefined;
   let failed = false;
 
-  /** Consent that cannot be read is none. */
+  /** Whether reports may be sent. Consent that cannot be read is none. */
   function allowed(): boolean {
     try {
       return enabled();

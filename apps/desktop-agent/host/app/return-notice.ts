@@ -8,7 +8,10 @@ const BROWSER_IS_BACK =
 /** Tells the person why a window was gone for a moment, once it can. `show` answers false while none can. */
 export function createReturnNotice(show: (notice: string) => boolean) {
   let untold = '';
-  /** The windows come back one by one, and one that follows may cover the notice. */
+  /**
+   * Whether all windows have gone and are yet to come back. The windows come back one by one, and one that
+   * follows may cover the notice.
+   */
   let areWindowsGone = false;
 
   function tell(): void {
@@ -20,11 +23,13 @@ export function createReturnNotice(show: (notice: string) => boolean) {
     partEnded(): void {
       untold ||= PART_IS_BACK;
     },
-    /** Until a window's page is back, keys pressed there reach nobody. */
+    /**
+     * Notes that a window's page has ended. Until a window's page is back, keys pressed there reach nobody.
+     */
     pageEnded(): void {
       if (untold !== BROWSER_IS_BACK) untold = PAGE_IS_BACK;
     },
-    /** It takes everything with it. */
+    /** Notes that the browser has ended, which takes everything with it. */
     browserEnded(): void {
       untold = BROWSER_IS_BACK;
       areWindowsGone = true;

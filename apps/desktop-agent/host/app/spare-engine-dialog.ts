@@ -7,7 +7,7 @@ import { createEngine } from '#shell/engine/engine.ts';
 import type { Dialogs, ShellOptions } from '#shell/types/index.ts';
 
 const NEEDED_BYTES = 50_000_000;
-/** On Linux, and there also when the disk is full. */
+/** A folder in memory, which Linux has, and has also when the disk is full. */
 const IN_MEMORY = '/dev/shm';
 
 async function makeFolder(): Promise<string> {

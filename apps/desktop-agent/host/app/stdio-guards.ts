@@ -8,7 +8,7 @@ const CONSOLE_METHODS = {
   stderr: ['warn', 'error', 'trace', 'assert'],
 } as const;
 
-/** A closed pipe, and a terminal that was closed. */
+/** The errors of a closed pipe and of a terminal that was closed. */
 const READER_GONE: ReadonlySet<string> = new Set(['EPIPE', 'EIO']);
 
 type Stream = Pick<Writable, 'on' | 'destroyed' | 'writableEnded'>;

@@ -50,7 +50,10 @@ export function createPersonalDetailsController(parts: {
     field: FieldRequest,
   ) => Promise<string | null>;
 }): PersonalDetailsController {
-  /** A page is offered one field's values at a time, whichever of its frames asks. */
+  /**
+   * The pages for which the person is just being asked. A page is offered one field's values at a time,
+   * whichever of its frames asks.
+   */
   const asking = new Set<PageView>();
 
   const usableContext = (page: PageView) => {

@@ -124,7 +124,10 @@ function replyOf(id: string, answer: RuntimeAnswer): BridgeReply<ApiDispatchResu
   return okResult(id, { status, headers, body });
 }
 
-/** Such a search runs for minutes; the line ties what the page saw to what the runtime logged. */
+/**
+ * Logs that a job search has begun. Such a search runs for minutes; the line ties what the page saw to what
+ * the runtime logged.
+ */
 function logJobSearch({ method, args }: BridgeCall, requestId: string): void {
   if (!method.includes('/api/job-search/chat')) return;
   const { body } = argumentOf(args);

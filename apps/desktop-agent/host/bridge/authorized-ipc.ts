@@ -120,7 +120,10 @@ export function createAuthorizedIpcRegistrar(
   return Object.freeze({ handle, on, sync });
 }
 
-/** A check that fails refuses; so does one that answers anything but `true`, a promise included. */
+/**
+ * Whether a check allows something. One that fails refuses; so does one that answers anything but `true`, a
+ * promise included.
+ */
 function holds(check: () => boolean): boolean {
   try {
     return check() === true;

@@ -27,7 +27,7 @@ export function createDocumentBoundImport<Args extends unknown[], Result>(
   };
 }
 
-/** A navigation counts from its start, a reload too. */
+/** Watches whether a page's document is replaced. A navigation counts from its start, a reload too. */
 function followDocument(view: PageView) {
   const followed = {
     isReplaced: false,

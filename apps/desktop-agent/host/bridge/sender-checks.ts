@@ -14,7 +14,10 @@ export interface SenderChecks {
 }
 
 export function createSenderChecks(surfaces: BridgeSurfaces): SenderChecks {
-  /** The page may have moved on since: what counts is the document that sent the message. */
+  /**
+   * Whether a message may use the bridge. The page may have moved on since: what counts is the document that
+   * sent the message.
+   */
   function isAuthorizedBridgeSender(sender: Sender): boolean {
     return (
       isOwnSurface(sender.view) &&

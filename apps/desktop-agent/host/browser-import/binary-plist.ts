@@ -42,7 +42,10 @@ export function parseBinaryPlist(input: unknown): PlistValue {
 
   const values = new Map<number, PlistValue>();
   const underWay = new Set<number>();
-  /** Objects lie side by side. Those of a file made to exhaust its reader overlap. */
+  /**
+   * How many bytes may still be read. Objects lie side by side. Those of a file made to exhaust its reader
+   * overlap.
+   */
   let unread = table;
   const unsigned = (position: number, width: number) => readUnsigned(bytes, position, width, table);
 
@@ -90,7 +93,7 @@ export function parseBinaryPlist(input: unknown): PlistValue {
     throw invalid('Property list object type is not supported.');
   }
 
-  /** Only the widest integers have a sign. */
+  /** Reads an integer. Only the widest ones have a sign. */
   function readInteger(position: number, width: number): number {
     return width === 8 ? Number(content(position, 8).readBigInt64BE()) : unsigned(position, width);
   }
@@ -101,7 +104,10 @@ export function parseBinaryPlist(input: unknown): PlistValue {
     );
   }
 
-  /** What follows a marker that tells how many units there are. Fifteen says that an integer before them tells. */
+  /**
+   * Reads the units behind a marker. What follows a marker that tells how many units there are. Fifteen says
+   * that an integer before them tells.
+   */
   function sized(position: number, size: number, unitBytes: number): { count: number; data: Buffer } {
     if (size < 0x0f) return { count: size, data: content(position, size * unitBytes) };
     const marker = content(position, 1)[0]!;

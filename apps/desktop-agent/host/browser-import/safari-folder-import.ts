@@ -113,7 +113,10 @@ export function createSafariFolderImport({
     return CANCELED;
   }
 
-  /** A folder that is reached through a link in the home folder's own path is the same folder. */
+  /**
+   * The path of Safari's folder. One that is reached through a link in the home folder's own path is the same
+   * folder.
+   */
   const safariFolder = async () => join(await realpath(home), 'Library', 'Safari');
 
   async function forget(profileRoot: string): Promise<void> {
@@ -135,7 +138,10 @@ export function createSafariFolderImport({
     }
   }
 
-  /** The folder's files are never touched before the person has chosen it. */
+  /**
+   * Whether Safari's folder can be read. The folder's files are never touched before the person has chosen
+   * it.
+   */
   async function status(profileRoot: string): Promise<SafariReply<SafariStatus>> {
     if (!isAvailable || !isActive(profileRoot)) return UNAVAILABLE;
     if (selection?.profileRoot !== profileRoot) await restore(profileRoot);

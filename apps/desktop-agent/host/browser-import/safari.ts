@@ -38,7 +38,7 @@ export const BOOKMARKS_UNREADABLE = Object.freeze({
 } as const);
 
 const CORE_DATA_EPOCH_MS = 978_307_200_000;
-/** Safari names its own collections by these. */
+/** The names of Safari's collections. Safari names its own collections by these. */
 const COLLECTION_TITLES = new Map([
   ['BookmarksBar', 'Favorites'],
   ['BookmarksMenu', 'Bookmarks Menu'],
@@ -104,7 +104,7 @@ export async function readSafariProfile(
 async function readSafariBookmarks(folder: string): Promise<ImportedBookmark[]> {
   const file = await readPlist(join(folder, SAFARI_FILES.bookmarks)).catch(noneWhenMissing);
   const bookmarks = createBookmarkCollector();
-  /** A file may name one folder again and again. */
+  /** The folders that have been read: a file may name one again and again. */
   const seen = new Set<unknown>();
 
   function walk(node: unknown, folders: readonly string[]): void {

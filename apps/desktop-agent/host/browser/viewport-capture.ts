@@ -41,7 +41,7 @@ export async function captureOwnedBrowserViewportState(
   return image?.length ? { status: 'ready', reason: null, image } : NO_FRAME;
 }
 
-/** The first frame of a page that was resting may be an old one. */
+/** Takes a picture of what a page shows now. The first frame of a page that was resting may be an old one. */
 async function freshPicture(view: PageView, format: 'png' | 'jpeg'): Promise<Uint8Array> {
   const rest = await view.keepRendering();
   try {

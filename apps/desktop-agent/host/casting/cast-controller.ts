@@ -177,7 +177,7 @@ export function createCastController(parts: ControllerParts) {
     emit();
   }
 
-  /** Also gives up what is only being started. */
+  /** Ends the cast, and gives up what is only being started. */
   function stop(): void {
     starts.begin();
     if (active) end(active);

@@ -51,14 +51,17 @@ export function buildCastMenuTemplate(menu: CastMenu): MenuItem[] {
 const SEPARATOR: MenuItem = Object.freeze({ kind: 'separator' });
 const note = (label: string): MenuItem => ({ kind: 'command', label, enabled: false });
 
-/** A screen or window that has gone stays chosen, and nothing can be cast until the person chooses again. */
+/**
+ * Whether something can be cast now. A screen or window that has gone stays chosen, and nothing can be cast
+ * until the person chooses again.
+ */
 function isAvailable({ selected, tabAvailable, screenAccess, sources }: CastMenu): boolean {
   if (selected.kind === 'tab') return tabAvailable;
   const listed = selected.kind === 'screen' ? sources.screens : sources.windows;
   return screenAccess !== 'denied' && listed.some(({ id }) => id === selected.sourceId);
 }
 
-/** Choosing one only changes what the next receiver gets. */
+/** The items for choosing what is cast, which only change what the next receiver gets. */
 function sourceChoices({ selected, tabAvailable, screenAccess, sources, ...menu }: CastMenu): MenuItem[] {
   const choice = (label: string, kind: CastChoice['kind'], sourceId?: string, enabled = true): MenuItem => ({
     kind: 'command',

@@ -106,7 +106,7 @@ export function createBrowserCastService(parts: CastServiceParts) {
     }
   }
 
-  /** The panel shows a failure by itself. */
+  /** Starts a cast for the panel, which shows a failure by itself. */
   async function startDeviceCast(request: DeviceCastRequest | undefined): Promise<CastStart> {
     const { kind, deviceId, sourceId } = membersOf(request);
     const isValid =

@@ -18,7 +18,7 @@ export function recordCast(host: PageConnection, channels: typeof RECORDER_CHANN
   type TrackGenerator = MediaStreamTrack & { readonly writable: WritableStream<VideoFrame> };
   type Generator = new (options: { kind: 'video' }) => TrackGenerator;
 
-  /** That of the first picture: players expect no other. */
+  /** The size of the first picture, and so of all others: players expect no other. */
   let size: ImageBitmapOptions = {};
   const nextPicture = async () => {
     const bytes = (await host.request(channels.picture)) as Uint8Array<ArrayBuffer> | null | undefined;

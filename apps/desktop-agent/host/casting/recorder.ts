@@ -73,7 +73,7 @@ export function createCastRecorder(parts: {
 function createRecording(feed: Awaited<ReturnType<DisplayCapture['watch']>>, release: () => void): Recording {
   const chunkListeners = new Set<(chunk: Uint8Array) => void>();
   const closedListeners = new Set<(problem: string | undefined) => void>();
-  /** Slices that came before anybody listened; the first one holds the stream's header. */
+  /** Slices of the recording that came before anybody listened; the first one holds the stream's header. */
   let early: Uint8Array[] = [];
   let earlyBytes = 0;
   let newest: Uint8Array | null = null;

@@ -47,7 +47,10 @@ export interface DocumentUploadController {
 export const CANCELED = Object.freeze({ canceled: true } as const);
 export const FALLBACK = Object.freeze({ fallback: true } as const);
 
-/** So long a press may seem to do nothing. What the AI finds out later serves the next press. */
+/**
+ * How long a press waits for the AI, and seems to do nothing. What the AI finds out later serves the next
+ * press.
+ */
 const LONGEST_INSPECTION_MS = 5_000;
 
 /** Purposes too vague to say that a saved file is the one that a form wants. */
@@ -100,7 +103,10 @@ export function createDocumentUploadController(sources: UploadSources): Document
   } satisfies DocumentUploadController);
 }
 
-/** The form's labels go to the AI only when the library holds something that the control would take. */
+/**
+ * Finds the saved files for a control. The form's labels go to the AI only when the library holds something
+ * that it would take.
+ */
 async function findCandidates({ target, isCurrent }: UploadRequest, sources: UploadSources) {
   const { root, field, evidence } = target;
   const offerable = (await sources.list(root)).filter(

@@ -192,7 +192,7 @@ export function createBrowserDownloads(parts: {
     return { ok: true };
   }
 
-  /** One that was interrupted before the application was last started. */
+  /** A row for a download that was interrupted before the application was last started. */
   async function earlierRow(id: string): Promise<Row | undefined> {
     const history = parts.history();
     const record = (await history?.list())?.find(

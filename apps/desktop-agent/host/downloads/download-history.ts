@@ -88,7 +88,10 @@ export function createDownloadHistoryStore(file: string): DownloadHistoryStore {
   } satisfies DownloadHistoryStore);
 }
 
-/** What was still running when the file was written has ended with that process, and so has what it had got. */
+/**
+ * Reads the list. What was still running when the file was written has ended with that process, and so has
+ * what it had got.
+ */
 async function load(file: string): Promise<KeptDownload[]> {
   const { entries } = await readVersionedStore(file, STORE);
   return listOf(entries)

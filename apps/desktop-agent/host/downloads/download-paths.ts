@@ -4,9 +4,9 @@ import { homedir } from 'node:os';
 import { extname, isAbsolute, join } from 'node:path';
 
 const MOST_NUMBERED_NAMES = 1_000;
-/** Disks count bytes, of which a letter of many scripts takes two or three. */
+/** The longest name of a file. Disks count bytes, of which a letter of many scripts takes two or three. */
 const LONGEST_NAME_BYTES = 255;
-/** Of the number that tells two files of one name apart, be it the time. */
+/** The length of the number that tells two files of one name apart, be it the time. */
 const LONGEST_NUMBER = ' (1700000000000)'.length;
 
 /** The person's Downloads folder. On Linux it may have another name or place, which the desktop's settings tell. */
@@ -38,7 +38,7 @@ export function fittingFilename(name: string): string {
   return cutToBytes(name.slice(0, name.length - extension.length), room) + extension;
 }
 
-/** As much of the beginning as fits, up to a whole letter. */
+/** The beginning of a text that fits into so many bytes, up to a whole letter. */
 export function cutToBytes(text: string, most: number): string {
   if (Buffer.byteLength(text) <= most) return text;
   let size = 0;

@@ -13,7 +13,10 @@ const SMALLEST_IMAGE = 12;
 const LARGEST_REPORT = 1_400_000;
 const MOST_NAMES = 100;
 const LONGEST_TITLE = 120;
-/** Leaves room for what follows the title in a name of 255. */
+/**
+ * The longest part of a file's name that is made from a title. It leaves room for what follows it in a name
+ * of 255.
+ */
 const LONGEST_TITLE_BYTES = 200;
 
 /** How each kind of image begins, in hexadecimal. */
@@ -31,7 +34,7 @@ interface GivenImage {
   readonly filename: unknown;
 }
 
-/** The bytes decide the extension, whatever the name says. */
+/** Checks an image to be saved. Its bytes decide the extension, whatever the name says. */
 export function generatedImagePayload(image: GivenImage): GeneratedFile | undefined {
   const { bytes, filename }: Partial<GivenImage> = membersOf(image);
   if (!(bytes instanceof Uint8Array) || bytes.length < SMALLEST_IMAGE || bytes.length > LARGEST_IMAGE)

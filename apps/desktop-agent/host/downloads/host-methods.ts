@@ -23,7 +23,10 @@ import {
 /** In inches. */
 const A4 = Object.freeze({ width: 8.27, height: 11.69 });
 
-/** Files are larger than other arguments may be, and have their own limits. */
+/**
+ * Allows a single argument of any size. Files are larger than other arguments may be, and have their own
+ * limits.
+ */
 const ONE_FILE = { validate: (args: readonly unknown[]) => args.length === 1 };
 
 export function answerDownloadMethods(

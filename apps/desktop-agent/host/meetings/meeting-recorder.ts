@@ -6,7 +6,7 @@ import { createSequence } from '#shared/sequence.ts';
 import type { PageView, SoundRecording, SoundSlice } from '#shell/types/index.ts';
 
 const PIECE_MS = 10_000;
-/** Nothing is written down of a longer meeting. */
+/** The longest recording. Of a longer meeting nothing more is written down. */
 const LONGEST_MS = 62 * 60_000;
 
 export interface MeetingRecorderTools {
@@ -47,7 +47,10 @@ export function createMeetingRecorder({ transcribe, append }: MeetingRecorderToo
     }
   }
 
-  /** What fails right after something else was written down would fail again, and must not hold up the rest. */
+  /**
+   * Tries again what could not be written down. What fails right after something else was written down would
+   * fail again, and must not hold up the rest.
+   */
   async function writeUnwritten(isWorking: boolean): Promise<void> {
     for (const piece of [...unwritten]) {
       if (await tryToWrite(piece)) isWorking = true;

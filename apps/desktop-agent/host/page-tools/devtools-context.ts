@@ -7,7 +7,7 @@ const MOST_LINES = 40;
 const MOST_REQUESTS = 60;
 const LONGEST_TEXT = 800;
 const LONGEST_URL = 1_000;
-/** Of a line that is kept, before it is cleaned. */
+/** The most characters of a line that are kept, before it is cleaned. */
 const LONGEST_RAW_TEXT = 8_000;
 
 const SECRET_KEYS = 'authorization|password|passwd|secret|token|api[_-]?key|client[_-]?secret';

@@ -45,7 +45,10 @@ export function createPageSaving(
     }
   }
 
-  /** The list of downloads is where the person sees that it has worked. It keeps nothing of a private tab. */
+  /**
+   * Adds a saved file to the list of downloads, where the person sees that it has worked. It keeps nothing of
+   * a private tab.
+   */
   async function listSaved({ incognito }: Tab, savePath: string): Promise<void> {
     if (incognito) return;
     const { size: totalBytes } = await stat(savePath);
@@ -82,7 +85,10 @@ export function createPageSaving(
     });
   }
 
-  /** Asked for by its address alone, the site might send something else. */
+  /**
+   * Tells the person why a page that answers a form can't be saved. Asked for by its address alone, the site
+   * might send something else.
+   */
   async function refuseAnswer(window: ShellWindow, contentType: string): Promise<void> {
     const detail =
       contentType === 'application/pdf'

@@ -22,7 +22,7 @@ p { margin: 0; padding: var(--space-2) var(--space-3); overflow: hidden; border-
   background: var(--surface-sunken); font: var(--text-small) var(--font-code); text-overflow: ellipsis; white-space: nowrap; }
 footer { display: grid; grid-template-columns: 1fr 1fr; gap: var(--space-2); }`;
 
-/** The system draws the window's close button. */
+/** The window's content. The system draws its close button. */
 const BODY = `<h1>Scan QR code</h1>
 <img id="code" width="190" height="190"><p id="address"></p>
 <footer><button id="copy" class="ui-button ui-button--secondary" aria-live="polite">Copy</button>

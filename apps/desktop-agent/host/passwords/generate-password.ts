@@ -1,7 +1,7 @@
 import { randomInt } from 'node:crypto';
 
 const LENGTH = 24;
-/** Without the characters that look alike. */
+/** The characters of a password, by kind, without those that look alike. */
 const GROUPS = ['ABCDEFGHJKLMNPQRSTUVWXYZ', 'abcdefghijkmnopqrstuvwxyz', '23456789', '!@#$%*-_'];
 const ALPHABET = GROUPS.join('');
 

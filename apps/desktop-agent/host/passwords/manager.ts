@@ -97,7 +97,7 @@ export function connectPasswordManager(
     isMac ? ownCsvImport(caller) : PASSWORD_MANAGER_UNAVAILABLE,
   );
 
-  /** For a single action that a page of the UI asks for. */
+  /** Carries out a single action that a page of the UI asks for. */
   async function runAction(action: ServiceAction, input: object) {
     const profileId = activeProfile();
     if (!release.enabled || !profileId) return PASSWORD_MANAGER_UNAVAILABLE;

@@ -72,7 +72,7 @@ export function createPasswordRecords(texts: SealedTexts, passwordStorageAvailab
   return Object.freeze({
     read: async (profileId) => (passwordStorageAvailable() ? readStored(profileId) : []),
     change: (profileId, update) => inTurn(() => changeNow(profileId, update)),
-    /** When every change that has begun is kept or has failed. */
+    /** Settles when every change that has begun is kept or has failed. */
     settled: () => inTurn(() => {}),
   } satisfies PasswordRecords & { settled(): Promise<unknown> });
 }

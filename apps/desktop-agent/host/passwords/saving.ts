@@ -163,7 +163,7 @@ export function createPasswordSaving(parts: {
     }
   }
 
-  /** What the person wants to become of the sign-in. Nothing when they leave it for later. */
+  /** Does with the sign-in what the person wants. Nothing when they leave it for later. */
   async function decide(
     page: PageView,
     { origin, profileId, username: proposed }: PendingPasswordSave,
@@ -210,7 +210,10 @@ export function createPasswordSaving(parts: {
     };
   }
 
-  /** How a page looks that was loaded after a sign-in: one without sign-in fields or alerts shows that it worked. */
+  /**
+   * Notes how a page looks that was loaded after a sign-in: one without sign-in fields or alerts shows that
+   * it worked.
+   */
   async function loaded(
     { page, document, owner }: CurrentDocument,
     message: unknown,
@@ -227,7 +230,10 @@ export function createPasswordSaving(parts: {
     return { awaitsResult: pending.has(page) };
   }
 
-  /** The page may tell how it looks before the host hears that it has come. */
+  /**
+   * Offers to save a login once the sign-in has worked. The page may tell how it looks before the host hears
+   * that it has come.
+   */
   async function offerOnceWorked(page: PageView, save: PendingPasswordSave): Promise<void> {
     const hasWorked = save.committed && save.looksSignedIn;
     if (!hasWorked || save.offered) return;

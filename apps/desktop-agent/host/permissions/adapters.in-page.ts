@@ -11,7 +11,10 @@ export function installPermissionAdapters(connection: PageConnection, channels: 
   type Descriptor = { readonly name: string; readonly panTiltZoom?: boolean };
   type Policy = { features(): string[]; allowsFeature(feature: string): boolean };
 
-  /** Of all others the engine itself says that it refuses them, whatever the host decides. */
+  /**
+   * The permissions that the host may answer. Of all others the engine itself says that it refuses them,
+   * whatever the host decides.
+   */
   const SAME_NAMES = `microphone camera clipboard-read idle-detection window-management storage-access
     top-level-storage-access local-fonts screen-wake-lock`.split(/\s+/);
 

@@ -7,7 +7,10 @@ import { type GetContext, isSamePlace, watchDocument } from './page-context.ts';
 const LONGEST_ADDRESS = 8192;
 const LONGEST_NAME = 160;
 
-/** The browser's own, and those that reach unsafe functions of the system. */
+/**
+ * The schemes that no other program gets: the browser's own, and those that reach unsafe functions of the
+ * system.
+ */
 const BLOCKED_EXTERNAL_SCHEMES = new Set(
   `http: https: file: data: javascript: blob: about: chrome: chrome-extension: devtools: view-source: orvanta:
   shell: cmd: powershell: ms-msdt: search-ms: afp: applescript: disk: disks: hcp: ie.http: mk: ms-help: nntp: res:
@@ -93,7 +96,10 @@ export function createExternalAppPermissionController(parts: {
     return button === 1;
   }
 
-  /** The engine doesn't say which frame wants a new window: it is taken to be the one that has the focus. */
+  /**
+   * Asks whether a new window may open another program. The engine doesn't say which frame wants it: it is
+   * taken to be the one that has the focus.
+   */
   async function requestForPopup(tab: Tab, url: string): Promise<boolean> {
     const isInFrame = await tab.view
       .evaluate(`document.activeElement?.matches('iframe, frame') === true`)

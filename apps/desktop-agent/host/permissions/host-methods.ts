@@ -29,7 +29,10 @@ export function answerPermissionMethods(
 ): void {
   const { site, notifications, location, selectedTab, shell } = parts;
 
-  /** A menu that is out of date must neither read nor change another site. */
+  /**
+   * Answers a menu of site permissions, as long as its site is on screen. One that is out of date must
+   * neither read nor change another site.
+   */
   function forSite<Answer>(origin: string, refusal: Answer, answer: (tab: Tab) => Answer): Answer {
     const tab = selectedTab();
     return tab && origin && parts.getContext(tab)?.top === origin
@@ -37,7 +40,9 @@ export function answerPermissionMethods(
       : refusal;
   }
 
-  /** What is embedded in the site hears and sees no more either. */
+  /**
+   * Ends a site's use of camera or microphone. What is embedded in the site hears and sees no more either.
+   */
   function endCapture({ view, partition }: Tab, permission: string): void {
     if (!isOneOf(permission, ['microphone', 'camera'])) return;
     const { permissions } = shell.partitions.get(partition);

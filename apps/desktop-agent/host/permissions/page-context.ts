@@ -92,7 +92,10 @@ export function watchDocument(
   };
 }
 
-/** What each page keeps until it navigates: its main frame, or with `anyFrame` one of its frames. */
+/**
+ * Makes a memory of what each page keeps until it navigates: its main frame, or with `anyFrame` one of its
+ * frames.
+ */
 export function createVisitMemory<Value>({ anyFrame = false } = {}): (tab: Tab) => Map<string, Value> {
   const memories = new WeakMap<Tab, Map<string, Value>>();
   return (tab) => {

@@ -143,7 +143,9 @@ export function locationStateOf({ site, location }: PermissionServices, tab: Tab
   return tab.incognito ? site.state(tab, 'geolocation', origin) : location.state(tab, origin);
 }
 
-/** An answer that somebody waits for, or the refusal when a file of decisions can't be read or written. */
+/**
+ * Gives an answer that somebody waits for, or the refusal when a file of decisions can't be read or written.
+ */
 export function orElse<Answer>(refusal: Answer, answer: () => Answer): Answer {
   try {
     return answer();

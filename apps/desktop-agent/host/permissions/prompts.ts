@@ -87,7 +87,7 @@ export function createSitePermissionPrompt(parts: {
     }
   }
 
-  /** False for a question that is not open. */
+  /** Answers a question. False for one that is not open. */
   function respond(requestId: unknown, decision: string): boolean {
     shown.get(requestId)?.(decision === 'once' ? decision : permissionDecision(decision));
     return shown.delete(requestId);

@@ -55,9 +55,12 @@ export function createBrowserSitePermissions(parts: {
   readonly changed: (tab: Tab) => void;
 }) {
   const { getStore, getLocationStore, getContext, prompt, nativeMedia, changed } = parts;
-  /** By partition. */
+  /** The decisions of private partitions. */
   const privateStores = new Map<string, DecisionStore>();
-  /** Raised by every change in the site settings, which voids grants for the visit and answers on their way. */
+  /**
+   * A number for each partition, raised by every change in the site settings, which voids grants for the
+   * visit and answers on their way.
+   */
   const revisions = new Map<string, number>();
   const visitGrants = createVisitMemory<number>({ anyFrame: true });
   const activity = createVisitMemory<SitePermissionContext>();
@@ -160,7 +163,7 @@ export function createBrowserSitePermissions(parts: {
     });
   }
 
-  /** Without a tab it is a worker that asks. */
+  /** Whether a page may use a capability, without asking anybody. Without a tab it is a worker that asks. */
   function check(
     tab: Tab | undefined,
     name: string,
@@ -179,7 +182,10 @@ export function createBrowserSitePermissions(parts: {
     return name !== 'media' || nativeMedia.state(details.mediaTypes ?? []) === 'granted';
   }
 
-  /** The engine's chooser of a device doesn't name the site, so a request for one is always put to the person first. */
+  /**
+   * Asks the person for a permission, unless that is decided. The engine's chooser of a device doesn't name
+   * the site, so a request for one is always put to them first.
+   */
   async function request(
     tab: Tab,
     name: string,

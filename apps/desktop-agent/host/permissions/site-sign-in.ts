@@ -4,9 +4,15 @@ import type { Credentials, Dialogs, PageView, SignInRequest } from '#shell/types
 import type { Tab } from '../tabs/contract.ts';
 import { createSharedAnswers, type GetContext, watchDocument } from './page-context.ts';
 
-/** A page may ask before it is on the screen. One in the background gets no answer until somebody looks at it. */
+/**
+ * How long a page may take to come on the screen: it may ask before. One in the background gets no answer
+ * until somebody looks at it.
+ */
 const PRESENTED_LIMIT_MS = 5_000;
-/** What was typed with an address is for the page that it opens, not for a later one. */
+/**
+ * How long a typed name and password are offered. What was typed with an address is for the page that it
+ * opens, not for a later one.
+ */
 const OFFER_LIMIT_MS = 60_000;
 
 export function createSiteSignIn(parts: {

@@ -101,7 +101,9 @@ export function create({ areas, shell, bridge }: Host): HostArea<Privacy> {
     for (const { follow } of blockings.values()) follow();
   }
 
-  /** A site may keep its cookies from now on, or no longer: windows that show one say so. */
+  /**
+   * Has windows that show a site's state read it again: it may keep its cookies from now on, or no longer.
+   */
   const tellSiteStates = () => bridge.events.pushToAll('orvan-browser:cookie-states-changed');
 
   function connect(): void {

@@ -1,4 +1,4 @@
-// `fetch` would load a whole HTTP client first, while somebody waits for the window.
+// The plain HTTP request. `fetch` would load a whole HTTP client first, while somebody waits for the window.
 const { get } = process.getBuiltinModule('node:http');
 
 export interface ChildReply {

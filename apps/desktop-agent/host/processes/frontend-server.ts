@@ -113,7 +113,10 @@ export function createFrontendServer(options: FrontendServerOptions): FrontendSe
   });
 }
 
-/** An answer at the address proves nothing before the child itself has said that it listens there. */
+/**
+ * Whether the child serves the pages. An answer at the address proves nothing before it has said itself that
+ * it listens there.
+ */
 async function serves(child: ChildProcess, address: string, timeoutMs: number): Promise<boolean> {
   const limit = AbortSignal.timeout(timeoutMs);
   await announcement(child, address, limit);

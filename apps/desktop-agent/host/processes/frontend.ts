@@ -30,9 +30,12 @@ export interface FrontendLoad {
 }
 
 const MOST_TRIES = 3;
-/** By then the host has heard of a page server, or an engine, whose end made the last one fail. */
+/**
+ * How long to wait before a window is loaded again. By then the host has heard of a page server, or an
+ * engine, whose end made the last try fail.
+ */
 const NEXT_TRY_MS = 500;
-/** A window may take that long to open on a busy machine. */
+/** How long a window may take to open, on a busy machine. */
 const OPENING_LIMIT_MS = 30_000;
 const LOOK_AGAIN_MS = 20;
 

@@ -92,7 +92,10 @@ export function localServiceSettings(env: Readonly<EnvironmentVariables>) {
   };
 }
 
-/** On the language model's server unless another is named. Its key goes to no other server. */
+/**
+ * The server and key of a model for a special task. It is on the language model's server unless another is
+ * named. Its key goes to no other server.
+ */
 function specialModelOf(env: Readonly<EnvironmentVariables>, ownUrl = '', name = '') {
   const { ORVAN_MODEL_URL: modelUrl = '', ORVAN_MODEL_KEY: key } = env;
   const url = ownUrl || (name && modelUrl);

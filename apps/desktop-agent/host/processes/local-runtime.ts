@@ -62,7 +62,7 @@ export function createLocalRuntime(options: LocalRuntimeOptions): LocalRuntime {
   let stage = 'not_started';
   let appUrl: string | undefined;
   let child: RuntimeChild | undefined;
-  /** Aborted when the runtime is stopped: whoever waits for it gives up. */
+  /** The present run of the runtime, aborted when that is stopped: whoever waits for it gives up. */
   let run: AbortController | undefined;
   let starting: Promise<string> | undefined;
   let ready: Promise<void> | undefined;
@@ -75,7 +75,10 @@ export function createLocalRuntime(options: LocalRuntimeOptions): LocalRuntime {
     news.resolve();
   });
 
-  /** A runtime that gets on says so, and the person need not wait for the next time we would look. */
+  /**
+   * Waits until the runtime tells something, or the time is over. One that gets on says so, and the person
+   * need not wait for the next time we would look.
+   */
   async function waitForNews(ms: number, signal?: AbortSignal): Promise<void> {
     await Promise.race([pause(ms, signal), news.promise]);
     news = Promise.withResolvers();
@@ -166,7 +169,7 @@ export function createLocalRuntime(options: LocalRuntimeOptions): LocalRuntime {
     });
   }
 
-  /** False for an end in good order, which needs no other runtime. */
+  /** Reports how a runtime ended. False for an end in good order, which needs no other runtime. */
   function reportExit({ exit }: RuntimeChild): boolean {
     if (!exit) return false;
     const { failure, ...end } = exit;

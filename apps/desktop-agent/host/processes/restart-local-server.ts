@@ -40,7 +40,7 @@ export function createRuntimeRestart(options: RuntimeRestartOptions): RuntimeRes
   const { runtime, fill, windows, showError, quitting } = options;
   let restarting: Promise<void> | undefined;
   let failure: string | undefined;
-  /** The new runtime may die at the moment when it is ready. */
+  /** Whether the new runtime has died, which it may do at the moment when it is ready. */
   let diedAgain = false;
   /** What the person knows to keep the new runtime from its work. */
   let toldTrouble = '';
@@ -88,8 +88,9 @@ export function createRuntimeRestart(options: RuntimeRestartOptions): RuntimeRes
   }
 
   /**
-   * What keeps a runtime from its work may pass, as a full disk does. It only tries again when told to, and the pages that
-   * have stayed offer no button for that.
+   * Tells the person why there is no runtime, unless it has come back. What keeps one from its work may pass,
+   * as a full disk does. It only tries again when told to, and the pages that have stayed offer no button for
+   * that.
    */
   async function tryAgain(): Promise<void> {
     const { state, message } = await options.readStatus();
@@ -106,7 +107,10 @@ export function createRuntimeRestart(options: RuntimeRestartOptions): RuntimeRes
     for (const window of windows()) fill(window, { passive: true }).catch(() => {});
   }
 
-  /** A load that fails is no failure of the runtime, which could do nothing about it when the person tries again. */
+  /**
+   * Loads a window's page again. A load that fails is no failure of the runtime, which could do nothing about
+   * it when the person tries again.
+   */
   async function showAgain(window: ShellWindow): Promise<void> {
     if (window.state.closed) return;
     try {

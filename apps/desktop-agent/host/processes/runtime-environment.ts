@@ -26,7 +26,7 @@ export interface RuntimeEnvironmentSources {
   readonly directInstallationConfirmed: boolean;
 }
 
-/** Set by the build, unless the host's own environment says otherwise. */
+/** Values that the build sets, unless the host's own environment says otherwise. */
 const BUILD_VALUES = {
   ORVAN_CONFIG_SIGNING_PUBLIC_KEY: 'configSigningPublicKey',
   ORVAN_GITHUB_OAUTH_CLIENT_ID: 'githubOAuthClientId',

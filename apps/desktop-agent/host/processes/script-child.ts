@@ -10,8 +10,9 @@ export interface ScriptOptions {
 }
 
 /**
- * For the C library on Linux, in bytes. Without limits of ours it raises its own, and what compiling took for a moment
- * stays with the process for good. Lower ones would slow down the start. Nor does each thread need a store of its own.
+ * Settings by which the C library on Linux gives memory back, in bytes. Without limits of ours it raises its
+ * own, and what compiling took for a moment stays with the process for good. Lower ones would slow down the
+ * start. Nor does each thread need a store of its own.
  */
 const GIVES_MEMORY_BACK = {
   MALLOC_ARENA_MAX: '1',

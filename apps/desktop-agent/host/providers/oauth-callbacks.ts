@@ -15,7 +15,7 @@ export interface OAuthCallback {
   readonly provider: string;
 }
 
-/** Whose callback the address is, of whatever runtime. */
+/** The provider whose callback the address is, of whatever runtime. */
 function callbackProvider(url: URL | null): string | undefined {
   if (url?.protocol !== 'http:' || !['127.0.0.1', 'localhost'].includes(url.hostname)) return undefined;
   return PROVIDER_AT.get(url.pathname);

@@ -1,7 +1,7 @@
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import type { Shell, ShellWindow } from '#shell/types/index.ts';
 
-/** In memory, and shared with nothing else. */
+/** The window's partition: in memory, and shared with nothing else. */
 const PARTITION = 'orvanta-userreport';
 
 /** Gives the function that shows the outside feedback service's form, in one window that can reach nothing of ours. */

@@ -192,8 +192,9 @@ async function navigate(
 }
 
 /**
- * A fresh picture shows what has just changed, and is none when another document came meanwhile. The UI puts up a late
- * one, too: without any, the page's place stays empty for as long as something floats over it.
+ * A picture of the tab for the UI, or null. A fresh picture shows what has just changed, and is none when
+ * another document came meanwhile. The UI puts up a late one, too: without any, the page's place stays empty
+ * for as long as something floats over it.
  */
 async function pictureOf(tab: Tab, fresh: boolean): Promise<string | null> {
   const document = tab.resourceDocumentEpoch;
@@ -207,7 +208,10 @@ function answerListMethods(ipc: MainIpc, scope: CallScope): void {
   const { tabs, workspace } = scope;
   const pages = () => tabs.listOpenBrowserPages(workspace.current);
 
-  /** A minimized tab without a page has no state, only its entry in the list. */
+  /**
+   * The answer after a change to a tab. A minimized one without a page has no state, only its entry in the
+   * list.
+   */
   function changed(ok: boolean, id: string): PageResult {
     const tab = tabs.get(id);
     const page = ok && (tab ? tabs.browserViewState(tab) : pages().find((entry) => entry.id === id));

@@ -78,7 +78,10 @@ export function createTabLinks(parts: {
     return false;
   }
 
-  /** A new tab may be asked about the first address, which its opener was allowed to open. */
+  /**
+   * Whether a tab may lead to local files. A new one may be asked about the first address, which its opener
+   * was allowed to open.
+   */
   const mayShowFiles = (tab: Tab) => showsFile(tab) || tab.pendingUrl.startsWith('file:');
 
   function answerWindowOpen(
@@ -94,7 +97,10 @@ export function createTabLinks(parts: {
     return DENY;
   }
 
-  /** What a page does that nobody looks at, as in an agent's hands, takes neither the screen nor the keyboard. */
+  /**
+   * Whether somebody looks at the tab. What a page does otherwise, as in an agent's hands, takes neither the
+   * screen nor the keyboard.
+   */
   const isFollowed = (source: Tab) => store.selectedIn(store.windowOf(source)) === source;
 
   async function linkedBrowserPageResponse(
@@ -125,7 +131,8 @@ export function createTabLinks(parts: {
       launchContextSpaceId: source.launchContextSpaceId ?? source.spaceId,
     };
 
-    // The engine makes the first request itself, with its body, its referrer and the link to the opener.
+    // Makes the new page a tab. The engine makes the first request itself, with its body, its referrer and
+    // the link to the opener.
     function created(view: PageView): void {
       const tab = views.adopt(newTabId(), view, options);
       tab.pendingUrl = url === BLANK_URL ? '' : url;

@@ -18,11 +18,14 @@ const GONE = 'This file isn’t there. It may have been moved, renamed or delete
 const NOT_READABLE = 'This file belongs to somebody else, and you aren’t allowed to read it.';
 const PLAIN_TEXT = { 'content-type': 'text/plain; charset=utf-8' };
 
-/** A link in one frame can lead the whole page on, but not the frame beside it. Nothing stays behind to work for a page. */
+/**
+ * The policy under which a local page runs. A link in one frame can lead the whole page on, but not the frame
+ * beside it. Nothing stays behind to work for a page.
+ */
 const SANDBOX =
   'worker-src blob: data:; sandbox allow-scripts allow-forms allow-modals allow-downloads allow-pointer-lock allow-popups allow-popups-to-escape-sandbox allow-top-navigation-by-user-activation';
 const OWN_ORIGIN = `${SANDBOX} allow-same-origin`;
-/** The engine would offer to keep a passkey for the made-up host. */
+/** Keeps local pages from passkeys, which the engine would offer to keep for the made-up host. */
 const NO_PASSKEYS = 'publickey-credentials-create=(), publickey-credentials-get=()';
 
 /** The files that are handed out at all: pages, and what pages are made of. */
@@ -64,7 +67,7 @@ const PICTURES: readonly (readonly [start: RegExp, type: string])[] = [
   [/^BM/, 'image/bmp'],
 ];
 
-/** So much of a page tells how it is written. */
+/** How much of a page is read to find out how it is written. */
 const CHARSET_BYTES = 65_536;
 
 const KEY_HEADER = 'x-local-files';
@@ -117,7 +120,7 @@ export function localFileName(address: string): string {
   return url ? basename(decodeURIComponent(url.pathname)) : '';
 }
 
-/** The server starts with the first file. */
+/** Serves local files to tabs. The server starts with the first file. */
 export function createLocalFiles({
   ownFolder,
   secretFile,
@@ -131,7 +134,7 @@ export function createLocalFiles({
   // A local page can read its own address and tell it. This key is added to its requests on their way, and it never sees it.
   const key = randomBytes(32).toString('hex');
   const partitions = new WeakSet<object>();
-  /** Those that pages have been given since the start. An address with another one is made up. */
+  /** The hosts that pages have been given since the start. An address with another one is made up. */
   const hosts = new Set<string>();
   let port = 0;
   let listening: Promise<Server> | undefined;
@@ -267,8 +270,8 @@ async function typeOf(path: string): Promise<string | undefined> {
 }
 
 /**
- * What the engine would find out for itself of a file: an old page in another code stays readable, and so does one that
- * says nothing. Its own word counts.
+ * The character code of a file, as the engine would find it out for itself: an old page in another code stays
+ * readable, and so does one that says nothing. Its own word counts.
  */
 async function charsetOf(path: string): Promise<string> {
   await using file = await open(path);

@@ -38,7 +38,10 @@ const RELOAD: Question = {
   detail: 'What you typed into it will be lost.',
   button: 'Reload',
 };
-/** An order or a payment must not be repeated by a key that only wanted the page anew. */
+/**
+ * The question before a page is reloaded that answers a form. An order or a payment must not be repeated by a
+ * key that only wanted the page anew.
+ */
 const SEND_AGAIN: Question = {
   message: 'Send the form again?',
   detail:
@@ -47,8 +50,8 @@ const SEND_AGAIN: Question = {
 };
 
 /**
- * Nobody answers there, the site or the network's proxy hangs up, or the answer isn't in the protocol of secure pages. A
- * certificate that is wrong is another matter.
+ * The errors of a site without secure pages: nobody answers there, the site or the network's proxy hangs up,
+ * or the answer isn't in their protocol. A certificate that is wrong is another matter.
  */
 const NO_SECURE_PAGE: readonly number[] = [-100, -101, -102, -107, -111];
 
@@ -117,7 +120,7 @@ export function createTabNavigation(parts: {
 }): TabNavigation {
   const { store, pageList, listeners, partitions } = parts;
   const asked = new WeakSet<Tab>();
-  /** Sent to an address of which the engine has told nothing yet. */
+  /** Tabs that were sent to an address of which the engine has told nothing yet. */
   const departing = new WeakSet<Tab>();
 
   function begin(tab: Tab, url = '', signIn = false): () => boolean {
@@ -262,7 +265,7 @@ export function createTabNavigation(parts: {
     return true;
   }
 
-  /** What the host had asked for is no longer where the tab is going. */
+  /** Begins a step in the tab's history. What the host had asked for is no longer where the tab is going. */
   function beginWithinHistory(tab: Tab): () => boolean {
     const isCurrent = begin(tab);
     tab.pendingUrl = '';
@@ -279,7 +282,10 @@ export function createTabNavigation(parts: {
     return !losesText || !tab.userVisible || ask(tab, LEAVE, true);
   }
 
-  /** A page that objects to being left asks by itself. */
+  /**
+   * Whether the page would lose a typed text without a question. One that objects to being left asks by
+   * itself.
+   */
   async function wouldLose(tab: Tab, end: DocumentEnd): Promise<boolean> {
     // It gets its texts back, as one does that has died.
     if (tab.loadState.snapshot().phase === 'unresponsive') return false;
@@ -333,7 +339,10 @@ export function createTabNavigation(parts: {
     if (answerAt !== undefined && isCurrent()) await offerFormAnswer(tab, answerAt);
   }
 
-  /** The tab has no document of its own until that page is there, and would count as a new one. */
+  /**
+   * Names the tab after the page that a step leads to. It has no document of its own until that is there, and
+   * would count as a new one.
+   */
   function nameAfterNext(tab: Tab, step: number): void {
     const { entries, current } = tab.history;
     const page = entries[current + step];
@@ -450,7 +459,10 @@ export function browserNavigationFailureIsCurrent(tab: Tab, failedUrl: string): 
   return failed === '' || own.length === 0 || own.includes(failed);
 }
 
-/** A form's answer that nobody has loaded again is still a page to come back to. */
+/**
+ * The history of a page that a tab keeps. A form's answer that nobody has loaded again is still a page to
+ * come back to.
+ */
 function historyOfRetained(page: RetainedPage | null): PageHistory | undefined {
   if (!page?.answersForm || page.history) return page?.history;
   const { url, title, answersForm } = page;

@@ -70,7 +70,10 @@ export function createTabOpening(parts: {
   readonly localFiles: Pick<LocalFiles, 'servedUrl'>;
 }): TabOpening {
   const { store, views, pageList, navigation, showing, arranging, session, internalDocuments } = parts;
-  /** Views take a moment to make. Meanwhile a second request for the same page must wait, or there would be two. */
+  /**
+   * Chooses tabs one after the other. Views take a moment to make. Meanwhile a second request for the same
+   * page must wait, or there would be two.
+   */
   const chooseInTurn = createSequence();
   const openingsOf = new WeakMap<ShellWindow, Epoch>();
 
@@ -198,7 +201,10 @@ export function createTabOpening(parts: {
     if (options.savedAppAccountId !== undefined) tab.savedAppAccountId = shortText(options.savedAppAccountId);
   }
 
-  /** The UI shows a loading document itself once it is ready, so one that the person has left meanwhile never comes back. */
+  /**
+   * Opens a page of the application in a tab. The UI shows a loading document itself once it is ready, so one
+   * that the person has left meanwhile never comes back.
+   */
   async function openInternalDocument(
     tab: Tab,
     document: InternalDocument,
@@ -335,7 +341,10 @@ export function createTabOpening(parts: {
   return Object.freeze({ openBrowserPage, createNativeBrowserPage, findReusableBrowserView });
 }
 
-/** A tab that is taken for an address joins the caller's Space, and would be missed in its own. */
+/**
+ * Whether a tab belongs to the caller's Space. One that is taken for an address joins that, and would be
+ * missed in its own.
+ */
 function isOfSpace(
   tab: TabBelonging & { readonly incognito: boolean },
   spaceId: string | null | undefined,
@@ -343,7 +352,10 @@ function isOfSpace(
   return spaceId === undefined || tab.incognito || spaceOfPage(tab) === spaceIdFrom(spaceId);
 }
 
-/** A task works in a page of its own: in the person's, it would take the place of what they read and asked there. */
+/**
+ * Whether a task may have the tab. It works in a page of its own: in the person's, it would take the place of
+ * what they read and asked there.
+ */
 function mayServe(tab: TabBelonging, taskOwnerId: string | null | undefined): boolean {
   return taskOwnerId === undefined || (taskOwnerId !== null && tab.taskOwnerId === taskOwnerId);
 }

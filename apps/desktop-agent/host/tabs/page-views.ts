@@ -26,7 +26,10 @@ import {
 import type { TabListeners } from './tab-listeners.ts';
 import type { TabStore } from './tab-store.ts';
 
-/** The engine may tell of a view's end before it tells of the end of the window that took it along. */
+/**
+ * How long to wait for the end of a view's window. The engine may tell of the view's end before it tells of
+ * the end of the window that took it along.
+ */
 const WINDOW_FOLLOWS_WITHIN_MS = 500;
 const SLOW_CLOSE_MS = 2_000;
 
@@ -166,7 +169,7 @@ export function createPageViews(parts: {
     });
   }
 
-  /** False when they have been told before. */
+  /** Tells that a tab's view has gone. False when that was told before. */
   function tellRemoved(tab: Tab): boolean {
     if (removed.has(tab)) return false;
     removed.add(tab);

@@ -46,7 +46,10 @@ export interface TabShowing {
   retainOutgoingView(outgoing: Tab, retire: () => void): () => void;
 }
 
-/** Requests to the engine fail only for a view that has just gone, whose end is told by itself. */
+/**
+ * Ignores that a request to the engine fails: it does so only for a view that has just gone, whose end is
+ * told by itself.
+ */
 const unlessGone = (request: Promise<unknown>) => void request.catch(() => {});
 
 export function createTabShowing(parts: {

@@ -5,7 +5,10 @@ import { newTabId, type PageViews } from './page-views.ts';
 import type { Tab } from './tab.ts';
 import type { TabLookup } from './tab-store.ts';
 
-/** So that the next spare never competes with the tab that is being opened. */
+/**
+ * How long to wait before the next spare is made, so that it never competes with the tab that is being
+ * opened.
+ */
 const REFILL_DELAY_MS = 250;
 
 /** One blank, hidden view in the profile's partition, so that a new tab need not wait for a process to start. */

@@ -26,7 +26,10 @@ export function answerSpecialPageMethods(
   );
 }
 
-/** Always a new tab, among the person's own cookies. The UI selects it, like a page that a link opened. */
+/**
+ * Opens a page to sign in on: always a new tab, among the person's own cookies. The UI selects it, like a
+ * page that a link opened.
+ */
 async function openAuthorizationPage(
   tabs: Tabs,
   window: ShellWindow | undefined,

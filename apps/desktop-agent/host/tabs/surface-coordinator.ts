@@ -142,7 +142,9 @@ export function createBrowserSurfaceCoordinator(native: NativeSurface): SurfaceC
     });
   }
 
-  /** An overlay that opened during the preview covers the page that comes back, too. */
+  /**
+   * Shows the page again that was there before the preview. An overlay that opened meanwhile covers it, too.
+   */
   function showAgain({ state: { nativePageId }, bounds }: NonNullable<typeof previewOrigin>) {
     try {
       if (nativePageId) {

@@ -190,7 +190,7 @@ export function isSavedAppPage(tab: Pick<TabOwnership, 'savedAppLaunch' | 'saved
   return tab.savedAppLaunch || Boolean(tab.savedAppId);
 }
 
-/** A record may be that of a tab in the strip that waits for its page. */
+/** Whether a tab is minimized. A record may be that of one in the strip that waits for its page. */
 export function isMinimized(tab: Tab | MinimizedTabRecord): boolean {
   return 'view' in tab ? tab.minimized : (tab.waiting?.minimized ?? true);
 }
@@ -288,7 +288,10 @@ export function keptPageOf(tab: Tab) {
   };
 }
 
-/** A page that changes its address all the time is always a moment ahead of its history, and leaves no entries behind. */
+/**
+ * The history with the address that the page has now. One that changes its address all the time is always a
+ * moment ahead of its history, and leaves no entries behind.
+ */
 function historyOfShown(url: string, history: PageHistory): PageHistory {
   const { entries, current } = history;
   const shown = entries[current];

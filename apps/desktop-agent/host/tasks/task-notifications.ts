@@ -11,7 +11,10 @@ import { createNotifiedTasks } from './notified-tasks.ts';
 
 const LONGEST_TITLE = 120;
 const LONGEST_BODY = 500;
-/** Each window tells for itself whether it shows a step that waits. The one in front may be the last to do so. */
+/**
+ * How long to wait for the window in front. Each tells for itself whether it shows a step that waits. The one
+ * in front may be the last to do so.
+ */
 const FRONT_ANSWERS_WITHIN_MS = 1500;
 
 /** Announces each task, and each step that waits for approval, once. What could not be announced may be tried again. */
@@ -21,7 +24,10 @@ export function createTaskNotifier(
   hasFocus: () => boolean = () => false,
 ) {
   const notified = createNotifiedTasks();
-  /** Those that ask for something, by the token of what is asked. Null while the system is still showing it. */
+  /**
+   * The notifications that ask for something, by the token of what is asked. Null while the system is still
+   * showing it.
+   */
   const asking = new Map<string, ShownNotification | null>();
 
   /** `isInFront`: the person has the window before them that tells of it. */

@@ -32,7 +32,7 @@ export function createTaskSessionStore(now = Date.now) {
     Object.assign(session, changes, { updatedAt: now() });
   }
 
-  /** A change after which no window may act on what it knew before. */
+  /** Changes a task's record so that no window may act on what it knew before. */
   function advance(session: TaskSession, changes: Partial<TaskSession>): void {
     change(session, { ...changes, interactionEpoch: session.interactionEpoch + 1 });
   }
@@ -69,7 +69,10 @@ export function createTaskSessionStore(now = Date.now) {
     return { ok: true };
   }
 
-  /** The executing window may, too: a question can come up after the task was handed over. */
+  /**
+   * Notes what a task asks the person. The executing window may do so, too: a question can come up after the
+   * task was handed over.
+   */
   function setInteraction(
     taskId: string,
     windowId: string,
@@ -96,7 +99,7 @@ export function createTaskSessionStore(now = Date.now) {
     return { ok: true };
   }
 
-  /** A task that it only ran is run by the window that shows it. */
+  /** Takes a window out of the records. A task that it only ran is run by the window that shows it. */
   function removeWindow(windowId: string): void {
     for (const session of sessions.values()) {
       const { ownerWindowId: owner, executionWindowId: executor } = session;

@@ -13,7 +13,7 @@ import type { ProfileMember } from '../profile/local-profile.ts';
 import { createTypedTextSaves } from '../profile/typed-text-saves.ts';
 import { type OpenStorage, originalOf, withSealedOriginal } from './sealed-original.ts';
 
-/** What was typed longest ago goes first. */
+/** The most drafts that are kept. What was typed longest ago goes first. */
 const MOST_DRAFTS = 100;
 const STORE: VersionedStoreOptions<Stored> = {
   version: 1,

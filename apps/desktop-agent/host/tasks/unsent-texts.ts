@@ -26,9 +26,12 @@ import type { ProfileMember } from '../profile/local-profile.ts';
 import { createTypedTextSaves } from '../profile/typed-text-saves.ts';
 import { type OpenStorage, originalOf, withSealedOriginal } from './sealed-original.ts';
 
-/** What is just on its way to a window is for a moment in nobody's list. */
+/**
+ * How long a file stays that no text names. What is just on its way to a window is for a moment in nobody's
+ * list.
+ */
 const TIDY_DELAY_MS = 10_000;
-/** The files of all texts together. */
+/** The most bytes that the files of all texts may have together. */
 const MOST_BYTES = 100 * 1024 * 1024;
 const STORE: VersionedStoreOptions<{ texts: unknown; sealed?: unknown }> = {
   version: 1,
@@ -82,7 +85,7 @@ export function createUnsentTexts(parts: {
 }): UnsentTexts {
   const held = new Map<ShellWindow, readonly Kept[]>();
   let file = '';
-  /** Of windows that are gone; from the file once somebody needs it. */
+  /** The texts of windows that are gone; from the file once somebody needs it. */
   let left: Promise<readonly Kept[]> | undefined;
   let folder = '';
   let cancelTidying: (() => void) | undefined;
@@ -155,7 +158,10 @@ export function createUnsentTexts(parts: {
   const stayingIn = (window: ShellWindow, texts: readonly UnsentText[]) =>
     texts.filter((unsent) => !nextWindowOf(unsent, window));
 
-  /** One whose page is closed waits there for it to be reopened; without a site nobody would find it again. */
+  /**
+   * Whether a text is written beside a page, and waits for that in this window. One whose page is closed
+   * waits there for it to be reopened; without a site nobody would find it again.
+   */
   function isBesidePageFor(unsent: UnsentText, window: ShellWindow): boolean {
     if (!isBesidePage(unsent)) return false;
     const owner = parts.windowOf(unsent.viewId);

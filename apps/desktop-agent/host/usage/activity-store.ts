@@ -122,7 +122,10 @@ export function createBrowsingActivityStore(
     return hasDropped;
   }
 
-  /** What an older version or a damaged file left would keep history out of reach of Clear. */
+  /**
+   * Removes copies of the file. What an older version or a damaged file left would keep history out of reach
+   * of Clear.
+   */
   async function removeCopies(): Promise<void> {
     const folder = dirname(file);
     const names = await readdir(folder).catch(() => undefined);
@@ -210,7 +213,10 @@ function add(durations: Durations, key: string, ms: number): void {
   durations[key] = Math.round((Object.hasOwn(durations, key) ? (durations[key] ?? 0) : 0) + ms);
 }
 
-/** Icons are shown long after the visit, so only public addresses are kept. Empty for any other. */
+/**
+ * The address of a site's icon, as far as it may be kept. Icons are shown long after the visit, so only
+ * public addresses are. Empty for any other.
+ */
 export function safeIconUrl(value: string): string {
   const url = URL.parse(value);
   if (url?.protocol !== 'https:' || url.port !== '') return '';

@@ -33,7 +33,7 @@ export function browsingInsightPeriods(range: BrowsingInsightRange, now: number)
   const today = new Date(now);
   const [year, month, date] = [today.getFullYear(), today.getMonth(), today.getDate()];
   const sinceMonday = (today.getDay() + 6) % 7;
-  /** The calendar takes care of months and years that end. */
+  /** The days of a month from one to another. The calendar takes care of months and years that end. */
   const days = (inMonth: number, first: number, last: number) =>
     Array.from({ length: last - first + 1 }, (_, index) =>
       localDayKey(new Date(year, inMonth, first + index, 12).getTime()),
@@ -143,7 +143,7 @@ function totalsForDays(activity: BrowsingActivity, days: readonly string[], only
   return totals;
 }
 
-/** Of every Space in which the site was used in either period. */
+/** The time in every Space in which the site was used in either period. */
 function splitBySpace(now: SpaceTotals, before: SpaceTotals = {}) {
   return [...new Set([...Object.keys(now), ...Object.keys(before)])]
     .map((spaceKey) => ({ spaceKey, ms: now[spaceKey] ?? 0, previousMs: before[spaceKey] ?? 0 }))

@@ -4,7 +4,7 @@ import type { Bounds, ShellWindow } from '#shell/types/index.ts';
 import type { UiPreferences } from '../app/preferences/ui-preferences.ts';
 import type { BrowserWindowRegistry } from './window-registry.ts';
 
-/** Somebody who drags a window goes through many places. */
+/** How long a window must rest before its place is saved. Somebody who drags one goes through many places. */
 const SETTLED_MS = 500;
 
 export interface WindowPlace {

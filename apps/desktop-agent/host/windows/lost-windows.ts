@@ -10,7 +10,7 @@ import type { ShellWindows } from './shell-windows.ts';
 import type { DraggedOutWindows } from './tear-off/dragged-out-windows.ts';
 import type { WorkspaceWindows } from './workspace-windows.ts';
 
-/** For a page that never comes up. */
+/** How long to wait until a tab is shown. Its page may never come up. */
 const SHOWN_LIMIT_MS = 5_000;
 
 export interface LostWindows {
@@ -100,7 +100,9 @@ export function createLostWindows(parts: {
     if (!isInFront && !used.has(window)) await inUse.focus();
   }
 
-  /** The window's page begins in the Space of this tab, and with the conversations of the earlier window. */
+  /**
+   * Has the window's page begin in the Space of this tab, and with the conversations of the earlier window.
+   */
   function beginWith(window: ShellWindow, key: string, pageId = ''): void {
     workspace.updateContext(window, { key, activeBrowserViewId: pageId });
   }
@@ -145,7 +147,7 @@ export function createLostWindows(parts: {
     });
   }
 
-  /** Home and the tasks are drawn by the window's own page. */
+  /** Whether a window shows its selected page. Home and the tasks are drawn by the window's own page. */
   function isShown(window: ShellWindow, id: string): boolean {
     const { get, getBrowserSurfaceCoordinator } = parts.tabs();
     const { committedTabId } = getBrowserSurfaceCoordinator(window).presentation;

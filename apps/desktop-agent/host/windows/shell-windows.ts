@@ -57,7 +57,7 @@ export interface ShellWindows {
   reloadShellWindows(): void;
 }
 
-/** A window that takes longer to close is waiting for an answer of the person. */
+/** How long a window counts as closing. One that takes longer is waiting for an answer of the person. */
 const CLOSING_MS = 2000;
 
 /** What the life of a window means for its tabs. */
@@ -99,7 +99,7 @@ export function createShellWindows(parts: {
   const { workspace, screens, listeners, tabs, quitting } = parts;
   const { registry } = workspace;
   const inTurn = createSequence();
-  /** Perhaps with a question that nobody has answered yet. */
+  /** The window that is closing, perhaps with a question that nobody has answered yet. */
   let asking: ShellWindow | undefined;
   const leavingSince = new WeakMap<ShellWindow, number>();
 
@@ -197,7 +197,10 @@ export function createShellWindows(parts: {
     return promise;
   }
 
-  /** The primary window's tabs outlive it in the oldest window left. Views die with their window, so they move now. */
+  /**
+   * Moves the primary window's tabs to the oldest window left, where they outlive it. Views die with their
+   * window, so they move now.
+   */
   async function handTabsOver(window: ShellWindow): Promise<'close' | 'stay'> {
     if (quitting()) return 'close';
     const heir = registry.windows.find((other) => other !== window && !other.state.closed);

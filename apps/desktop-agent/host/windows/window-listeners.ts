@@ -32,7 +32,7 @@ export interface WindowListeners {
 export function createWindowListeners(): WindowListeners {
   const listeners = new Set<WindowListener>();
 
-  /** A failing listener harms neither the window nor the other listeners. */
+  /** Calls a listener. One that fails harms neither the window nor the other listeners. */
   function call(listener: WindowListener, name: keyof WindowListener, args: readonly unknown[]): unknown {
     const hear = listener[name];
     try {

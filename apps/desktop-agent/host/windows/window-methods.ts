@@ -8,7 +8,7 @@ import type { MainIpc } from '../bridge/main-ipc.ts';
 import type { OnboardingWindowPresentation } from './onboarding-window.ts';
 
 const REFUSED = Object.freeze({ ok: false });
-/** The keyboard is back by then, also on a busy machine. */
+/** How long to wait before a window counts as left. The keyboard is back by then, also on a busy machine. */
 const LENT_MS = 300;
 
 export function answerWindowMethods(
@@ -96,7 +96,10 @@ export function publishWindowState(window: ShellWindow, events: Pick<HostEvents,
     leaving = setTimeout(() => (isWithNobody() ? leave() : publish()), LENT_MS);
   }
 
-  /** As while a question is open. The page may get it back then, and whoever writes there goes on. */
+  /**
+   * Whether none of the window's views has the keyboard, as while a question is open. The page may get it
+   * back then, and whoever writes there goes on.
+   */
   function isWithNobody(): boolean {
     return window.state.focused && !window.views.some(({ state }) => state.focused);
   }

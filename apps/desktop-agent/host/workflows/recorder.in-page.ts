@@ -38,7 +38,10 @@ export function installWorkflowRecorder(
     /^(alert|alertdialog|application|article|banner|complementary|contentinfo|dialog|document|feed|figure|form|grid|group|list|listbox|log|main|menu|menubar|navigation|none|presentation|radiogroup|region|rowgroup|search|status|table|tablist|tabpanel|toolbar|tree|treegrid)$/;
   const CELL = 'td, [role="gridcell"]';
   const LARGEST_ICON_PX = 64;
-  /** Where the browser draws no control, it may count at which place one clicks: on a bar, a row of stars or a map. */
+  /**
+   * Elements for which it doesn't matter where they are clicked. Where the browser draws no control, it may
+   * count: on a bar, a row of stars or a map.
+   */
   const PLACELESS = `${CONTROLS}, label, [role]:not([role="slider"], [role="img"], [role="application"])`;
 
   const pending = new Map<HTMLElement, ReturnType<typeof setTimeout>>();
@@ -97,7 +100,10 @@ export function installWorkflowRecorder(
     return text;
   }
 
-  /** Where a one-time code goes, though it doesn't say so: a field for digits named "code", or a row of small boxes. */
+  /**
+   * Whether a field takes a one-time code, though it doesn't say so: a field for digits named "code", or a
+   * row of small boxes.
+   */
   const takesCode = (element: Element) =>
     element.matches('input[inputmode="numeric"]:is([name="code" i], [id="code" i])') ||
     (element.matches('input[maxlength="1"]') &&
@@ -173,7 +179,10 @@ export function installWorkflowRecorder(
     pending.set(field, setTimeout(emitField, FILL_DEBOUNCE_MS, field));
   }
 
-  /** Words are made bold without any typing, often by a button outside the frame of the editor. */
+  /**
+   * Watches an editor for changes of its formats. Words are made bold without any typing, often by a button
+   * outside the frame of the editor.
+   */
   const editorChanges = new MutationObserver(() => {
     const { field, text = '', formats } = typedInto ?? {};
     const lettersOf = (written: string) => written.replace(/[\s\u200b]/g, '');
@@ -182,8 +191,9 @@ export function installWorkflowRecorder(
   });
 
   /**
-   * Enter that emptied its field may have sent the text. So may have been a new entry of a list, which stays here. What
-   * still stands in a field without a button to send it may be saved by Enter, and as well when the field is left.
+   * Notes what Enter has done. If it emptied its field it may have sent the text. So may have been a new
+   * entry of a list, which stays here. What still stands in a field without a button to send it may be saved
+   * by Enter, and as well when the field is left.
    */
   function noteEntered(): void {
     const { step, field } = enter ?? {};
@@ -194,7 +204,10 @@ export function installWorkflowRecorder(
       emit({ ...step, leaves: true });
   }
 
-  /** Fields for several entries take what stands in them at a comma or blank, and are empty then. */
+  /**
+   * Notes an entry that its field has taken. Those for several entries take what stands in them at a comma or
+   * blank, and are empty then.
+   */
   function noteTaken(): void {
     const { field, steps = [] } = separator ?? {};
     separator = null;
@@ -231,7 +244,10 @@ export function installWorkflowRecorder(
     emitSoon(field);
   }
 
-  /** A click on a nameless icon that emptied the field sent its text, by whatever way: it is reported again as that. */
+  /**
+   * Notes that a click has sent a text. One on a nameless icon that emptied the field did so, by whatever
+   * way: it is reported again as that.
+   */
   function noteSent(): void {
     if (!unnamedClick || !typedInto || textIn(typedInto.field).trim()) return;
     const control = { ...unnamedClick.control, submit: true, formMethod: 'post' } as const;
@@ -308,7 +324,10 @@ export function installWorkflowRecorder(
   });
   on('submit', () => (sending = null));
 
-  /** Pages check their fields themselves at any time. The browser does it right after the click. */
+  /**
+   * Notes for a moment which form a click sends, as the browser may refuse that. Pages check their fields
+   * themselves at any time. The browser does it right after the click.
+   */
   function awaitRefusal(event: MouseEvent, at: Element): void {
     const { form, formNoValidate } = at.closest<HTMLButtonElement>(SENDING) ?? {};
     if (!form || form.noValidate || formNoValidate) return;
@@ -339,14 +358,20 @@ export function installWorkflowRecorder(
     return target.matches('html, body') || Boolean(holdsForm);
   }
 
-  /** A calendar that opens under the pointer takes the release. The browser then tells of what holds both. */
+  /**
+   * The element that was pressed for a click. A calendar that opens under the pointer takes the release. The
+   * browser then tells of what holds both.
+   */
   function pressedAt({ clientX: x, clientY: y }: MouseEvent, at: Element): Element {
     const { at: pressed, box } = lastPress ?? {};
     const isOnIt = box && x >= box.left && x <= box.right && y >= box.top && y <= box.bottom;
     return isOnIt && pressed && at.contains(pressed) ? pressed : at;
   }
 
-  /** A link that is clicked so opens in a tab or window of its own, which is noted by itself. */
+  /**
+   * The keys that were held during a click. A link that is clicked so opens in a tab or window of its own,
+   * which is noted by itself.
+   */
   function heldDuring({ shiftKey, ctrlKey, metaKey }: MouseEvent, at: Element): HeldKey[] | undefined {
     const held = [shiftKey && 'Shift', (ctrlKey || metaKey) && 'ControlOrMeta'] as const;
     const keys = held.filter((key) => key !== false);
@@ -402,8 +427,9 @@ export function installWorkflowRecorder(
   }
 
   /**
-   * In an empty field Backspace takes back the last of several choices. Outside of fields it empties or deletes what is
-   * marked. Who holds it to empty a field goes on for a while, which is no step.
+   * Whether a key deletes something else than typed text. In an empty field Backspace takes back the last of
+   * several choices. Outside of fields it empties or deletes what is marked. Who holds it to empty a field
+   * goes on for a while, which is no step.
    */
   function erasesMore(key: string, repeat: boolean, field: HTMLElement | null): boolean {
     const isErasing = /^(Backspace|Delete)$/.test(key);
@@ -480,7 +506,10 @@ export function installWorkflowRecorder(
       emit({ ...enter.step, leaves: true });
   });
 
-  /** Describing an element walks the whole document, so it waits until a press has turned out to be a drag. */
+  /**
+   * Where a drag ended. Describing an element walks the whole document, so it waits until a press has turned
+   * out to be a drag.
+   */
   type DragEnd = { readonly element: Element; readonly position: { x: number; y: number } } | null;
 
   /** A drag as it begins. Many lists make room for what is dragged, and move it there, before it is dropped. */

@@ -19,7 +19,10 @@ import type { Tab, Tabs } from '../tabs/contract.ts';
 import { describeElement } from './describe-element.in-page.ts';
 import { installWorkflowRecorder, stopWorkflowRecorder } from './recorder.in-page.ts';
 
-/** The longest text, the one that stood there before, and what tells where it was typed. */
+/**
+ * The longest report of a step: the longest text, the one that stood there before, and what tells where it
+ * was typed.
+ */
 const LONGEST_REPORT = 12 * LONGEST_RECORDED_TEXT + 64_000;
 const MOST_STEPS = 1000;
 const REPEATED_CLICK_MS = 500;
@@ -32,7 +35,7 @@ const MAY_SEND: RequestFilter = {
 const READS = /(^|[/._-])(graphql|gql|search|suggest\w*|autocomplete|query)([/._-]|$)/i;
 const SIGN_IN_PATH = /(log|sign)[-_]?in|\b(sso|o?auth2?)\b/i;
 const ENTRIES = ['fill', 'select', 'check', 'drag'] as const;
-/** A frame that shows a dialog, or hangs, answers nothing. */
+/** How long a frame may take to answer. One that shows a dialog, or hangs, never does. */
 const IN_FRAME = { timeoutMs: 3000 };
 
 interface Recording {
@@ -283,7 +286,10 @@ function withoutSignIn(steps: readonly RecordedStep[]): readonly RecordedStep[] 
   return steps.slice(0, letIn).some(isOther) ? steps : steps.slice(next - 1);
 }
 
-/** A text that others write in, too, isn't what it was when the step is repeated: then only the change counts. */
+/**
+ * The step with what was changed in a text. One that others write in, too, isn't what it was when the step is
+ * repeated: then only the change counts.
+ */
 function withTextChange({ was, ...step }: RecordedStep): RecordedStep {
   const change = was === undefined ? undefined : textChange(was, step.value ?? '');
   return change ? { ...step, change } : step;
@@ -291,7 +297,7 @@ function withTextChange({ was, ...step }: RecordedStep): RecordedStep {
 
 const visitOf = (url: string): RecordedStep[] => (isWebUrl(url) ? [{ action: 'goto', url }] : []);
 
-/** The runtime sanitises the rest. */
+/** Whether a page's report is a step. The runtime sanitises the rest. */
 function isStep(value: unknown): value is RecordedStep {
   return isRecord(value) && isOneOf(value.action, RECORDED_ACTIONS);
 }

@@ -11,7 +11,7 @@ export interface ProfilePreferences extends ProfileMember {
   readonly active: UiPreferenceStore | undefined;
 }
 
-/** Whoever had choices has been here before. */
+/** What holds after the file of choices was damaged: whoever had choices has been here before. */
 const WELCOMED = {
   onboardingState: 'completed',
   onboardingTourState: 'dismissed',

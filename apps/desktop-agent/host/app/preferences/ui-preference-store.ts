@@ -50,7 +50,7 @@ export function createUiPreferenceStore(
 ): UiPreferenceStore {
   const stringKeys = new Set(keys.allowedStringKeys);
   const booleanKeys = new Set(keys.allowedBooleanKeys);
-  /** What the disk has refused. It holds already, and goes along with whatever is written next. */
+  /** Choices that the disk has refused. It holds already, and goes along with whatever is written next. */
   let held: PreferenceValues = {};
   let cancelWrite = () => {};
 
@@ -119,7 +119,10 @@ export function createUiPreferenceStore(
     return kept;
   }
 
-  /** Whatever keeps it from moving, the next write replaces it anyway. */
+  /**
+   * Sets a damaged file aside and begins a new one. Whatever keeps the old one from moving, the next write
+   * replaces it anyway.
+   */
   function setAside(): PreferenceValues {
     const { afterDamage } = keys;
     try {
@@ -182,7 +185,7 @@ function rulesOf(key: string): UiPreference & { readonly longest: number } {
   return { longest: COMMON_LIMIT, ...(isUiPreferenceKey(key) && UI_PREFERENCES[key]) };
 }
 
-/** Undefined for a text that is refused. */
+/** The text as far as it may be kept. Undefined for one that is refused. */
 function fitted(key: string, text: string): string | undefined {
   const { longest, whole } = rulesOf(key);
   if (text.length <= longest) return text;
@@ -200,7 +203,7 @@ function isPatchOf<Value extends string | boolean>(
   return isPlainRecord(patch) && Object.entries(patch).every(([key, value]) => accepts(key, value));
 }
 
-/** Undefined when there is no file yet. */
+/** The file's text. Undefined when there is no file yet. */
 function readText(file: string): string | undefined {
   try {
     return readFileSync(file, 'utf8');

@@ -94,7 +94,10 @@ export function createFormUrlHistory(
   } satisfies FormUrlHistory);
 }
 
-/** A field with a purpose of its own, such as an email address, gets no address from here. */
+/**
+ * Whether saved addresses may be offered in a field. A field with a purpose of its own, such as an email
+ * address, gets no address from here.
+ */
 function acceptsUrls({ type, autocomplete }: Pick<FormField, 'type' | 'autocomplete'>): boolean {
   const isAllowed = (token: string) =>
     ['', 'on', 'off', 'url'].includes(token) || token.startsWith('section-');

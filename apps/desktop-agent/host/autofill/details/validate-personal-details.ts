@@ -10,7 +10,7 @@ import { isEmailAddress } from '#shared/text/email-address.ts';
 import { hasUserInfo, isWithinDomain } from '#shared/web/web-url.ts';
 
 const LONGEST_VALUE = 1_000;
-/** Line breaks and tabs are none of them. */
+/** A control character. Line breaks and tabs are allowed. */
 // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what it looks for
 const CONTROL_CHARACTERS = /[\u0000-\u0008\u000b\u000c\u000e-\u001f]/;
 const MONTH = /^(0?[1-9]|1[0-2])$/;
@@ -60,7 +60,7 @@ function checkAddress(key: PersonalDetailKey, name: string, value: string): void
   if (key === 'linkedin' && !isProfile) throw new Error('Enter your LinkedIn profile URL.');
 }
 
-/** By its check digit. */
+/** Whether a number can be a card's, by its check digit. */
 function isCardNumber(number: string): boolean {
   if (!/^\d{12,19}$/.test(number) || /^0+$/.test(number)) return false;
   const sum = [...number].reverse().reduce((total, text, index) => {

@@ -17,7 +17,7 @@ export function offerPersonalDetails(
 ): void {
   const CHANNEL = 'orvan-browser-page:';
   const TYPES = 'text email url tel textarea number date month select-one'.split(' ');
-  /** In these the arrow keys do nothing that anybody would miss. */
+  /** Fields in which the arrow keys do nothing that anybody would miss. */
   const SINGLE_LINES = 'text email url tel'.split(' ');
   const CREDENTIALS = ['username', 'current-password', 'new-password', 'one-time-code'];
   const LONGEST_URL = 1_000;
@@ -36,7 +36,10 @@ export function offerPersonalDetails(
   const typedIn = new WeakSet<Element>();
 
   const control = (action: string) => host.request(`${CHANNEL}autofill-control`, action).catch(() => false);
-  /** Only this frame's own list can be closed from here, so there is nothing to tell without a request. */
+  /**
+   * Closes the list. Only this frame's own can be closed from here, so there is nothing to tell without a
+   * request.
+   */
   const dismiss = async () => suggesting && control('dismiss');
 
   const isField = (node: unknown): node is Field =>
@@ -164,7 +167,7 @@ export function offerPersonalDetails(
     field.dispatchEvent(new Event('change', { bubbles: true }));
   }
 
-  /** In the form that the field takes. Undefined for a list that has no such choice. */
+  /** The answer in the form that the field takes. Undefined for a list that has no such choice. */
   function valueFor(field: Field, answer: string): string | undefined {
     if (field instanceof HTMLSelectElement) {
       const wanted = answer.trim().toLocaleLowerCase();

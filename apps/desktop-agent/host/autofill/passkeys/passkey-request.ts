@@ -107,7 +107,10 @@ export function normalizePasskeyRequest(given: unknown, origin: string): Passkey
   };
 }
 
-/** A page may act for its own host and for the domains above it that one owner has. */
+/**
+ * Whether a page may use passkeys of this site. A page may act for its own host and for the domains above it
+ * that one owner has.
+ */
 function isOwnSite(rpId: unknown, host: string): rpId is string {
   if (typeof rpId !== 'string' || rpId !== rpId.toLowerCase() || rpId.endsWith('.')) return false;
   return getDomain(rpId, { allowPrivateDomains: true }) !== null && isWithinDomain(host, rpId);
@@ -151,7 +154,9 @@ function attestationOf(value: unknown): 'none' | 'indirect' | 'direct' {
 
 const isName = (value: unknown): value is string => typeof value === 'string' && value.length <= MOST.name;
 
-/** The text itself, when it is the one way to write bytes of an allowed number. */
+/**
+ * Checks a text of bytes, and gives it back when it is the one way to write them and their number is allowed.
+ */
 function bytes(value: unknown, least = 0, most = MOST.bytes): string {
   const isText =
     typeof value === 'string' && value.length <= Math.ceil((most * 4) / 3) && /^[\w-]*$/.test(value);

@@ -17,7 +17,10 @@ export interface PasskeyPageContext {
 /** `orvan-browser-passkeys.node`, which only macOS has. */
 export interface PasskeyAddon {
   status(): { readonly available: boolean; readonly reason?: string };
-  /** `request` is a `PasskeyRequest` as JSON. The handle names the window that the system's sheet belongs to. */
+  /**
+   * Asks the system for a passkey. `request` is a `PasskeyRequest` as JSON. The handle names the window that
+   * the system's sheet belongs to.
+   */
   request(nativeId: string, request: string, windowHandle: Uint8Array | undefined): Promise<unknown>;
   cancel(nativeId: string): void;
 }
@@ -78,7 +81,7 @@ export function createPasskeyService(parts: {
   const { platform = process.platform } = parts;
   const noticed = new WeakSet<ShellWindow>();
   let loaded: PasskeyAddon | undefined;
-  /** There is one in the whole application. */
+  /** The request that is open: there is one in the whole application. */
   let open: OpenRequest | undefined;
 
   function addon(): PasskeyAddon {
@@ -132,7 +135,7 @@ export function createPasskeyService(parts: {
     }
   }
 
-  /** Undefined when the request was cancelled. */
+  /** Has the system answer a request. Undefined when that was cancelled. */
   async function askSystem(
     { view: page, frame }: Sender,
     context: PasskeyPageContext,
@@ -169,7 +172,7 @@ export function createPasskeyService(parts: {
     }
   }
 
-  /** One at a time for each window, however often the page tries. */
+  /** Shows the person a notice, one at a time for each window, however often the page tries. */
   async function notify(notice: keyof typeof NOTICES, page: PageView, window: ShellWindow): Promise<void> {
     if (noticed.has(window)) return;
     noticed.add(window);

@@ -41,7 +41,7 @@ export function adaptPasskeys(connection: PageConnection): void {
       : FROM_BASE64.fromBase64(text, { alphabet: 'base64url' }).buffer;
   }
 
-  /** Without what only the engine could read, such as buffers in extensions. */
+  /** A copy of a value without what only the engine could read, such as buffers in extensions. */
   const plain = (value: unknown) => (value === undefined ? undefined : JSON.parse(JSON.stringify(value)));
 
   const descriptors = (list: readonly PublicKeyCredentialDescriptor[] | undefined) =>

@@ -70,7 +70,7 @@ export function createHostApi(
     );
   }
 
-  /** Whatever else a page passes stays behind. */
+  /** The arguments that the host is sent. Whatever else a page passes stays behind. */
   function argumentsOf({ takes = [], asRecord }: HostMethodRow, given: readonly unknown[]): unknown[] {
     const taken = takes.flatMap((kind, index) =>
       kind === 'ifGiven' && !given[index] ? [] : [take[kind](given[index])],
@@ -84,7 +84,10 @@ export function createHostApi(
       : (...given) => calls.sendCall('orvanBrowser', method, argumentsOf(row, given));
   }
 
-  /** A page that starts reads some twenty preferences, and waits for each answer: the second one brings all. */
+  /**
+   * Reads all preferences when a page asks for a second one. A page that starts reads some twenty
+   * preferences, and waits for each answer: the second one brings all.
+   */
   function readingAllPreferences(operations: Readonly<Record<string, Operation>>): Record<string, Operation> {
     const { getUiPreference, getUiPreferences, setUiPreference } = operations;
     if (!getUiPreference || !getUiPreferences || !setUiPreference) return {};

@@ -9,7 +9,9 @@ import { type CastMessage, createFrameReader, encodeCastFrame, NAMESPACE } from 
 const SENDER_ID = 'sender-0';
 const RECEIVER_ID = 'receiver-0';
 const FLUSH_LIMIT_MS = 2_000;
-/** A television that was unplugged closes nothing: it only says no more. */
+/**
+ * How many questions may go unanswered. A television that was unplugged closes nothing: it only says no more.
+ */
 const MOST_UNANSWERED = 4;
 const ENDING_IDLE_REASONS = ['CANCELLED', 'INTERRUPTED', 'FINISHED', 'ERROR'];
 const FAILED_LOAD_TYPES = ['LOAD_FAILED', 'LOAD_CANCELLED', 'INVALID_REQUEST', 'INVALID_PLAYER_STATE'];
@@ -65,7 +67,10 @@ interface Player {
   readonly transportId: string;
 }
 
-/** Receivers sign their certificates themselves. Discovery has just told the address of the one the person chose. */
+/**
+ * Connects to a receiver, which signs its certificate itself. Discovery has just told the address of the one
+ * the person chose.
+ */
 export function connectTls(host: string, port: number): TLSSocket {
   return openTls({ host, port, rejectUnauthorized: false });
 }
@@ -157,7 +162,7 @@ export function createCastDeviceClient(options: Options = {}): CastDeviceClient 
     else send(NAMESPACE.HEARTBEAT, { type: 'PING' });
   }
 
-  /** What a connection says that is no longer ours counts for nothing. */
+  /** Makes a connection the one that counts. What an earlier one still says is ignored. */
   function hold(opened: TLSSocket): void {
     const reader = createFrameReader();
     const ifHeld = (act: () => void) => () => connection === opened && act();
@@ -264,7 +269,7 @@ function judgeLaunch({ namespace, sourceId, payload }: CastMessage, appId: strin
   return launched && { value: launched };
 }
 
-/** A receiver also tells of media that others play on it. */
+/** Judges whether the receiver has loaded our stream. It also tells of media that others play on it. */
 function createLoadJudge(transportId: string, url: string) {
   let mediaSessionId: unknown;
 

@@ -184,7 +184,10 @@ function parseRecords(message: Buffer): DnsRecord[] {
   return records;
 }
 
-/** Undefined for a name that makes no sense. A part of it may stand elsewhere in the message. */
+/**
+ * Reads a name of a message. Undefined for one that makes no sense. A part of it may stand elsewhere in the
+ * message.
+ */
 function readName(
   message: Buffer,
   start: number,

@@ -153,7 +153,7 @@ export function createCastStreamServer(options: Options = {}): CastStreamServer 
   } satisfies CastStreamServer);
 }
 
-/** An IPv4 address may come as a part of an IPv6 one. */
+/** An address as IPv4 where it is one: that may come as a part of an IPv6 address. */
 function normalizeAddress(address: string): string {
   return address.replace(/^::ffff:/i, '');
 }

@@ -93,7 +93,10 @@ function createDisplayTabSources(
     });
 }
 
-/** The shell itself makes sure that it is still there. Its sound can't be had from this engine. */
+/**
+ * A screen or window as the picker lists it. The shell itself makes sure that it is still there. Its sound
+ * can't be had from this engine.
+ */
 function desktopSource(source: DesktopSource): ShareSource {
   return {
     id: source.id,

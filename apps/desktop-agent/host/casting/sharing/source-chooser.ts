@@ -112,7 +112,10 @@ function retired(): DisplayCaptureAnswer {
   return BY_RULE;
 }
 
-/** For whoever looks into a meeting that can't share; it names no page and no window. */
+/**
+ * Logs a step of a capture, for whoever looks into a meeting that can't share; it names no page and no
+ * window.
+ */
 function record(stage: string, counts: Readonly<Record<string, string | number>> = {}): void {
   console.info(JSON.stringify({ event: 'browser_display_capture', stage, ...counts }));
 }

@@ -57,7 +57,7 @@ export function createDisplaySourceDialog(parts: {
     let { list } = request;
     let isVisible = false;
     let wasPresented = false;
-    /** The list on the screen may be out of date. */
+    /** Whether the list is being read again: the one on the screen may be out of date. */
     let reviewing = false;
     let wasBlocked = isScreenBlocked();
 
@@ -132,7 +132,7 @@ export function createDisplaySourceDialog(parts: {
       }
     }
 
-    /** The person may come back from the system's settings. */
+    /** Reads the list again when the person may have come back from the system's settings. */
     function recheck(): void {
       if (isVisible && !reviewing && (wasBlocked || isScreenBlocked())) void review({ keep: true });
     }

@@ -44,10 +44,13 @@ export function createDefaultBrowser(host: Host) {
     writeNotices: (notices) => preferences.writeUiPreference('defaultBrowserRewardNotices', notices),
     readReminder: () => (hasCredits() ? preferences.getUiPreference(REMINDER) : 'never'),
   });
-  /** Nobody waits for it while the application opens. */
+  /** Whether the application has opened. Nobody waits for the offer before that. */
   let isOpen = false;
 
-  /** A newcomer has better things to do than to change the system's settings. */
+  /**
+   * Puts the offer off until tomorrow. A newcomer has better things to do than to change the system's
+   * settings.
+   */
   function remindTomorrow(): void {
     preferences.writeUiPreference(REMINDER, JSON.stringify({ snoozedUntil: Date.now() + DAY_MS }));
   }

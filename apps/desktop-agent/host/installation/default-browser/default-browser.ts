@@ -89,7 +89,7 @@ export function createDefaultBrowserController(parts: DefaultBrowserParts): Defa
     return changed(major < 22 ? 'General' : 'Desktop & Dock', message);
   }
 
-  /** Once the system has done or refused it by itself. */
+  /** Tells how it went once the system has done or refused it by itself. */
   async function changed(
     pane: string,
     message = `Couldn’t change it. Choose ${brandName} in ${pane} settings.`,

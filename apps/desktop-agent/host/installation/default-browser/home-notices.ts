@@ -117,7 +117,7 @@ export function createHomeNotices({ readNotices, writeNotices, readReminder }: N
       notices.success = { ...newNotice(`success:${id}`, false), receiptId: id, monthlyCredits };
   }
 
-  /** For somebody of whom the service knows nothing yet. */
+  /** The offer for somebody of whom the service knows nothing yet. */
   function nativeOffer({ accountId = null, native, displayOffer }: RewardsState): HomeNotice | null {
     if (!native?.available || (native.isDefault && !setupRequested)) return null;
     const notices = accounts.get(accountId) ?? newNotices(dismissedBeforeAccount);
@@ -189,11 +189,11 @@ export function createHomeNotices({ readNotices, writeNotices, readReminder }: N
   return Object.freeze({
     follow,
     consume,
-    /** The person wants the application to be the default browser. */
+    /** Notes that the person wants the application to be the default browser. */
     noteSetup: () => {
       setupRequested = true;
     },
-    /** Another profile. */
+    /** Forgets what belongs to the profile that was open. */
     reset() {
       dismissedBeforeAccount = false;
       setupRequested = false;

@@ -136,7 +136,10 @@ function isOwn(entry: string): boolean {
   return entry.split('\n').some((line) => line.startsWith(OWN_MARK));
 }
 
-/** With the program that is looked for first: a starter has the same name for each copy. */
+/**
+ * The command of an entry, with the program that is looked for first: a starter has the same name for each
+ * copy.
+ */
 function commandOf(entry: string): string | undefined {
   return entry.match(/^(?:Try)?Exec=.*$/gm)?.join('\n');
 }

@@ -73,10 +73,10 @@ export function createBrowserRewardsController({
 }: {
   readonly request: AllowanceRequest;
   readonly native: DefaultBrowserController;
-  /** The state is another one. */
+  /** To be called when the state is another one. */
   readonly changed: () => void;
 }) {
-  /** What was begun for another profile, or before the end, is dropped. */
+  /** Tells what is current from what was begun for another profile, or before the end, which is dropped. */
   const generation = createEpoch();
   let state = FRESH;
   let disposed = false;
@@ -84,7 +84,7 @@ export function createBrowserRewardsController({
   let changing: Promise<RewardsState> | undefined;
   let readAt = Number.NEGATIVE_INFINITY;
   let askedAt = Number.NEGATIVE_INFINITY;
-  /** The person is changing it in the system's settings until then. */
+  /** Until when the person is taken to be changing it in the system's settings. */
   let changeAwaitedUntil = 0;
   let timer: NodeJS.Timeout | undefined;
   /** Questions in a row for which there was no account yet. */

@@ -68,7 +68,7 @@ export function createAppUpdaterController(options: {
   const { checkIntervalMs = DEFAULT_CHECK_INTERVAL_MS } = options;
 
   let state = stateWith(firstState());
-  /** A trouble with a later check does not take this update away. */
+  /** The update that is ready. A trouble with a later check does not take it away. */
   let readyState: UpdaterState | null = null;
   let client: UpdateClient | undefined;
   let pendingCheck: Promise<UpdateResult> | undefined;

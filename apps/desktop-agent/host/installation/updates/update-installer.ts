@@ -100,7 +100,7 @@ function folderSwap(folder: string, system: FolderSystem, run: Run): UpdateInsta
   return Object.freeze({ prepare, clean: () => rm(workFolder, { recursive: true, force: true }) });
 }
 
-/** The application is ending, so nothing here can wait. */
+/** Puts the new version in the place of the old one. The application is ending, so nothing here can wait. */
 function exchange(current: string, next: string, aside: string): void {
   renameSync(current, aside);
   try {

@@ -17,7 +17,7 @@ import {
 } from './menu-templates.ts';
 import type { Spelling } from './spelling.ts';
 
-/** A page that hangs must not keep its menu from opening. */
+/** How long to wait for the word under the pointer. A page that hangs must not keep its menu from opening. */
 const WORD_LIMIT_MS = 2_000;
 
 export function connectContextMenus(parts: {
@@ -188,7 +188,7 @@ export function connectContextMenus(parts: {
   }
 }
 
-/** Whatever is opened from a private tab is private. */
+/** How a link is opened. Whatever is opened from a private tab is private. */
 function linkOptions(target: LinkTarget, opener?: Tab): Partial<OpenLinkMessage> {
   return {
     ...(target === 'background-tab' && { disposition: target }),
@@ -196,7 +196,7 @@ function linkOptions(target: LinkTarget, opener?: Tab): Partial<OpenLinkMessage>
   };
 }
 
-/** The page may have gone by the time an item is chosen. */
+/** The item with an action that can't fail: the page may have gone by the time it is chosen. */
 function unfailing(item: MenuItem): MenuItem {
   return item.kind === 'command'
     ? { ...item, choose: (window) => runCommand(() => item.choose?.(window)) }

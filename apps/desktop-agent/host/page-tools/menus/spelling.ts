@@ -10,7 +10,10 @@ import { listOf } from '#shared/checks.ts';
 import type { ContextMenuRequest } from '#shell/types/index.ts';
 import type { ProfileMember } from '../../profile/local-profile.ts';
 
-/** Longer runs of letters are no words, and finding their neighbours would hold up the host. */
+/**
+ * The words that are checked. Longer runs of letters are none, and finding their neighbours would hold up the
+ * host.
+ */
 const CHECKED_WORD = /^[a-z'’]{2,24}$/i;
 const STORE: VersionedStoreOptions<{ words: unknown }> = {
   version: 1,
@@ -54,7 +57,10 @@ export function createSpelling(): Spelling {
 
 type Dictionary = Awaited<ReturnType<typeof loadDictionary>>;
 
-/** The dictionary doesn't rank by likelihood. Two letters in the wrong order are the commonest slip, so these go first. */
+/**
+ * The words to suggest for a misspelt one, the likeliest first. The dictionary doesn't rank by likelihood.
+ * Two letters in the wrong order are the commonest slip, so these go first.
+ */
 function suggestionsFor(word: string, english: Dictionary): readonly string[] {
   const small = word.toLowerCase();
   const swapped = Array.from(small.slice(1), (second, at) => {

@@ -49,7 +49,7 @@ export function connectFindBar(
   let findTab: FindPlace | undefined;
   let bar: PageView | undefined;
   let lastQuery = '';
-  /** It was asked for in full screen, which is ending for it; otherwise that hides it. */
+  /** Whether the bar was asked for in full screen, which is ending for it; otherwise that hides it. */
   let endsFullscreen = false;
   /** Set while whoever has asked for it was writing beside the page, and goes on there. */
   let writesBeside: { readonly end: Off } | undefined;

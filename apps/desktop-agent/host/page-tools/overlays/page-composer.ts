@@ -88,7 +88,7 @@ export function connectPageComposer(
   let place: ComposerPlace | undefined;
   let host: ShellWindow | undefined;
   let shown: PageView | undefined;
-  /** From the pointer to the anchor, during a drag. */
+  /** The way from the pointer to the anchor, during a drag. */
   let grip: Point | undefined;
 
   function change(next: Partial<ComposerPlace> = {}): void {

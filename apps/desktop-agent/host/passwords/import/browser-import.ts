@@ -35,7 +35,10 @@ const BROWSERS: ReadonlyMap<string, string> = new Map([
   ['dia', 'Dia'],
 ]);
 
-/** The system may ask for a password meanwhile, so there is no limit of time. */
+/**
+ * Limits for the program that reads the passwords. The system may ask for one meanwhile, so there is none of
+ * time.
+ */
 const READER_LIMITS = Object.freeze({ maxBuffer: 64 * 1024 * 1024, windowsHide: true });
 
 const REASONS: Readonly<Record<string, (browser: string) => string>> = {

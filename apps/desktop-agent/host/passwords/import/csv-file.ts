@@ -15,7 +15,7 @@ export interface ImportedLogin {
 export const MAX_CSV_BYTES = 16 * 1024 * 1024;
 export const MAX_CSV_COLUMNS = 64;
 export const MAX_CSV_FIELD_CHARACTERS = 64 * 1024;
-/** The header is one of them. */
+/** The most rows that are read. The header is one of them. */
 const MOST_ROWS = MOST_RECORDS + 1;
 
 /** A cell, in quotes (with each quote inside doubled) or without any, and what ends it. */
@@ -58,7 +58,7 @@ export function parsePasswordCsv(text: string): ImportedLogin[] {
   });
 }
 
-/** Without the empty ones. */
+/** The rows of a file, without the empty ones. */
 function readRows(text: string): string[][] {
   const cell = new RegExp(CELL);
   const rows: string[][] = [];

@@ -80,7 +80,7 @@ export async function mergeImportedPasswords(
   return answer;
 }
 
-/** The later of two for the same account counts. */
+/** Reads the logins of a file. The later of two for the same account counts. */
 function readLogins(entries: readonly unknown[]) {
   const createdAt = Date.now();
   const logins = new Map<string, SavedLogin>();
@@ -101,7 +101,7 @@ function readLogins(entries: readonly unknown[]) {
   return { logins, unusable };
 }
 
-/** Empty for what is no address. */
+/** The host of an address. Empty for what is no address. */
 const hostOf = (address: unknown) => URL.parse(String(address))?.host ?? '';
 
 const keyOf = ({ origin, username }: Pick<SavedLogin, 'origin' | 'username'>) => `${origin}\n${username}`;

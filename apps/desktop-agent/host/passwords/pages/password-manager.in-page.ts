@@ -83,7 +83,7 @@ export function installWebsitePasswordManager(
   const CHANNEL = 'orvan-browser-page:passwords-';
   const LONGEST_USERNAME = 512;
   const LONGEST_PASSWORD = 2_048;
-  /** A click and the submission that it causes are one attempt. */
+  /** How soon a click and the submission that it causes follow each other: they are one attempt. */
   const SAME_ATTEMPT_MS = 500;
   const SUBMITTER_WAIT_MS = 8_000;
   const SUBMITTER_LOOK_MS = 50;
@@ -114,7 +114,7 @@ export function installWebsitePasswordManager(
     ...message: { [Name in PasswordMessage]: [name: Name, details?: PasswordMessages[Name]] }[PasswordMessage]
   ) => Promise<Partial<Answer>>;
 
-  /** The first sign-in field that the person turns to is the moment to ask whether they want passwords saved. */
+  /** Asks whether the person wants passwords saved, when they first turn to a sign-in field. */
   function offerSetup(tell: Tell, signal: AbortSignal): void {
     const ask = ({ target }: Event) => {
       if (!(target instanceof HTMLInputElement)) return;
@@ -168,7 +168,9 @@ export function installWebsitePasswordManager(
       return observer;
     }
 
-    /** Undefined without one; the empty text when the form names several. */
+    /**
+     * The name that a form signs in with. Undefined without one; the empty text when the form names several.
+     */
     function accountUsername(scope: FormScope): string | undefined {
       const named = forms.namedAccounts(scope);
       if (named.length > 1) return '';
@@ -286,7 +288,10 @@ export function installWebsitePasswordManager(
     const isStillIn = (field: HTMLInputElement, scope: FormScope) =>
       visible(field) && scopeOf(field) === scope && allowedForm(scope);
 
-    /** Frameworks replace the setter on the element itself, and want to hear of the change. */
+    /**
+     * Writes a value into a field. Frameworks replace the setter on the element itself, and want to hear of
+     * the change.
+     */
     function setValue(field: HTMLInputElement, value: string): void {
       Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value')?.set?.call(field, value);
       field.dispatchEvent(new Event('input', { bubbles: true }));
@@ -323,7 +328,7 @@ export function installWebsitePasswordManager(
       else HTMLElement.prototype.click.call(submitter);
     }
 
-    /** The person goes on by themselves: what is offered would only be in their way. */
+    /** Takes back what is offered. The person goes on by themselves, and it would only be in their way. */
     function withdraw(): void {
       if (target) void tell('withdraw');
       target = undefined;

@@ -15,7 +15,7 @@ export type SignInForms = ReturnType<typeof readSignInForms>;
 export function readSignInForms(shown: (element: Element) => boolean) {
   const { origin } = location;
 
-  /** A field named "action" hides a form's own member of that name. */
+  /** Reads a member of a form itself. A field named "action" hides a form's own member of that name. */
   const memberOf = <Name extends 'action' | 'method' | 'elements'>(form: HTMLFormElement, name: Name) =>
     Object.getOwnPropertyDescriptor(HTMLFormElement.prototype, name)?.get?.call(
       form,
@@ -57,7 +57,7 @@ export function readSignInForms(shown: (element: Element) => boolean) {
   const visibleFieldsOf = (scope: FormScope) => fieldsOf(scope).filter(visible);
   const isOwn = (address: string) => URL.parse(address)?.origin === origin;
 
-  /** What is typed there goes to this site and no other. */
+  /** Whether what is typed into a form goes to this site and no other. */
   function allowedForm(scope: FormScope): boolean {
     if (location.origin !== origin) return false;
     return scope instanceof HTMLFormElement ? isOwn(memberOf(scope, 'action')) : scope.isConnected;

@@ -106,7 +106,7 @@ export function createPasswordPrompt(parts: {
     parts.ipc,
     ({ view, frame }) => cards.has(view) && frame === view.mainFrame,
   );
-  /** A card that is being closed may still have something to say. */
+  /** The question that a card shows. A card that is being closed may still have something to say. */
   const promptOf = (card: PageView) => (card === active?.card?.view ? active : undefined);
 
   ipc.handle('orvan-password-prompt:preview', async ({ view }) => {

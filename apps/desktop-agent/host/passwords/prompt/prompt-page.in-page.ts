@@ -115,7 +115,9 @@ export function runPasswordPrompt(
     else void answer({ action: 'save', username: name, ...(password && { password: password.value }) });
   }
 
-  /** The captured password stays with the host until its owner wants to see it. */
+  /**
+   * The dots that stand for a captured password. That stays with the host until its owner wants to see it.
+   */
   function capturedPassword(): HTMLElement {
     const dots = element('output', { ariaLabel: 'Password captured and hidden' }, '••••••••');
     const reveal = button('Show or edit password', 'quiet', async () => {
@@ -217,7 +219,7 @@ export function runPasswordPrompt(
     ...(isStored ? [element('small', {}, `${model.protection} · Not synced`)] : []),
   );
 
-  /** Pressed before the card had its size: nothing in it could take the keyboard yet. */
+  /** The step that was asked for before the card had its size: nothing in it could take the keyboard yet. */
   let earlyStep = 0;
   function goTo(step: number): void {
     if (card.dataset.fitted === undefined) {

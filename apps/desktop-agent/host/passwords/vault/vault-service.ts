@@ -56,7 +56,7 @@ type Answers = {
   ) => Promise<VaultAnswer<PasswordVaultActions[Action]['result']>>;
 };
 
-/** For so long the owner need not confirm another reveal. */
+/** For how long the owner need not confirm another reveal. */
 const REVEAL_WINDOW_MS = 60_000;
 const OPEN_ACTIONS: ReadonlySet<unknown> = new Set<ServiceAction>([
   'list',
@@ -110,7 +110,10 @@ export function createPasswordVaultService(parts: PasswordVaultParts): PasswordV
   const isConfirmed = async (message: string, detail: string) =>
     (await confirm(message, detail)) && current();
 
-  /** `update` gets the latest list and gives the next one, or the refusal that leaves it as it is. */
+  /**
+   * Changes the saved passwords. `update` gets the latest list and gives the next one, or the refusal that
+   * leaves it as it is.
+   */
   async function change(
     update: (list: readonly WebsitePasswordRecord[]) => readonly WebsitePasswordRecord[] | VaultAnswer<never>,
   ): Promise<VaultAnswer> {
@@ -292,7 +295,7 @@ function entryOf(record: WebsitePasswordRecord): PasswordVaultEntry {
   return { origin, username, neverSave: false, generatedDraft: true, draftId: record.draftId };
 }
 
-/** Undefined when the page names no account. */
+/** The account that the page names. Undefined when it names none. */
 function accountOf({
   origin: address,
   username,
@@ -304,7 +307,7 @@ function accountOf({
   return { origin, username: name, ...(draftId !== undefined && { draftId: textOf(draftId) }) };
 }
 
-/** One of several to be deleted, exactly as it was listed. */
+/** One of several accounts to be deleted, exactly as it was listed. */
 function selectedAccount(entry: unknown): VaultAccount | undefined {
   if (!isRecord(entry)) return undefined;
   const { origin, username, draftId, generatedDraft } = entry;

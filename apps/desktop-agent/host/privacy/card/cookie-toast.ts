@@ -18,10 +18,13 @@ import {
 import { besideField, CARD_MARGIN, cookieToastBounds, overPage } from './card-place.ts';
 
 const VISIBLE_MS = 3_000;
-/** At least, so that there is time to decide. */
+/** How long a card with buttons stays at least, so that there is time to decide. */
 const ACTION_VISIBLE_MS = 6_000;
 const FADE_MS = 200;
-/** A page that is busy for longer gets the card at its usual place. */
+/**
+ * How long a page may take to tell where its field is. One that is busy for longer gets the card at its usual
+ * place.
+ */
 const MEASURE_MS = 500;
 const MAX_TEXT = 200;
 const MAX_LABEL = 32;
@@ -157,7 +160,7 @@ export function createCookieToast(parts: CookieToastParts): CookieToast {
     parts.ipc,
     ({ view, frame }) => views.has(view) && frame === view.mainFrame,
   );
-  /** Nothing for a card that is on its way out. */
+  /** Answers a message of the card's page. Nothing for a card that is on its way out. */
   const answer = (
     channel: CookieToastChannel,
     work: (window: ShellWindow, card: Card, id: unknown) => unknown,
@@ -206,7 +209,7 @@ async function outOfTheWay(card: Bounds, view: PageView): Promise<Bounds> {
   return field ? besideField(place, field, room) : place;
 }
 
-/** Where the person types on a page, in the window. */
+/** Finds the field in which the person types, in the window. */
 async function focusedField(page: PageView): Promise<Bounds | undefined> {
   const found = await page.call(measureFocusedField, [], { timeoutMs: MEASURE_MS }).catch(() => null);
   if (!found) return;

@@ -5,7 +5,10 @@ import type { ConsentEffect, PromptVerdict } from '#shared/privacy/consent.ts';
 import type { SiteAnswer } from '#shared/privacy/cookie-settings.ts';
 import type { FoundControl, FoundPrompt } from './page/find-prompts.in-page.ts';
 
-/** An acceptance never stands in for a refusal, and neither settings nor a policy is an answer. */
+/**
+ * The controls that give each answer. An acceptance never stands in for a refusal, and neither settings nor a
+ * policy is an answer.
+ */
 const ANSWERING: Readonly<Record<SiteAnswer, readonly ConsentEffect[]>> = {
   approve: ['accepts'],
   reject: ['declines', 'dismisses'],

@@ -175,7 +175,7 @@ export function createCookieControlsView(active: () => CookieControls | undefine
   } satisfies CookieDecisions);
   return Object.freeze({
     view,
-    /** From now on the view's listeners hear of changes to these controls. */
+    /** Has the view's listeners hear of changes to these controls from now on. */
     adopt: (controls: CookieControls) => controls.onChange(() => tellAll(listeners, undefined)),
   });
 }

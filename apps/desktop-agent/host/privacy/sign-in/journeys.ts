@@ -287,7 +287,7 @@ export function createAuthenticationSessions(
   } satisfies AuthenticationSessions);
 }
 
-/** Frames are told apart by the engine, and the top one of a view may be replaced. */
+/** The key of a frame. Frames are told apart by the engine, and the top one of a view may be replaced. */
 function keyOf(frame: Frame | undefined): string {
   return frame?.parent ? frame.id : 'main';
 }

@@ -94,7 +94,7 @@ function keyAndValue(attribute: string): readonly [key: string, value: string] {
   return [key.trim().toLowerCase(), value.join('=').trim()];
 }
 
-/** In milliseconds. */
+/** How long a cookie lasts by its `max-age`, in milliseconds. */
 function maxAgeOf(attribute: string): number | undefined {
   const [key, value] = keyAndValue(attribute);
   return key === 'max-age' && /^-?\d+$/.test(value) ? Number(value) * 1000 : undefined;

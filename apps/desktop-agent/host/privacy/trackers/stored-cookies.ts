@@ -63,7 +63,7 @@ export function createStoredCookieJudge(partition: Partition, parts: StoredCooki
   }
 }
 
-/** Our own servers and those of people who build websites. */
+/** Whether a host is this computer, as with our own servers and those of people who build websites. */
 function isLoopback(host: string): boolean {
   return (
     host.startsWith('127.') || ['localhost', '::1', '[::1]'].includes(host) || host.endsWith('.localhost')

@@ -189,7 +189,7 @@ function failure(code: CredentialFailure['code'], error: string, retryable = fal
   return { ok: false, code, error, retryable };
 }
 
-/** The operation's name comes from another process. */
+/** A table's own member of that name, which comes from another process. */
 function own<Table extends object, Name extends keyof Table>(
   table: Table,
   name: Name,

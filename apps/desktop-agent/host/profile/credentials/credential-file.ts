@@ -78,7 +78,10 @@ export function updateReencryptedCredential(
   return store.items[key] === read ? withItem(store, key, replacement) : store;
 }
 
-/** Secrets once belonged to no profile: the profile that finds them keeps them, unless it has its own. */
+/**
+ * Gives a profile the secrets that once belonged to none: the profile that finds them keeps them, unless it
+ * has its own.
+ */
 export function adoptLegacyItems(store: CredentialItems, profileId: string): CredentialItems {
   return SECURE_CREDENTIAL_SERVICES.filter(
     (service) => !GLOBAL_SECURE_CREDENTIAL_SERVICES.has(service),

@@ -37,7 +37,7 @@ export function createSecureStorageOperations(
   let underWay = 0;
   let failing = false;
   let failures = 0;
-  /** Taken for granted until the system has said otherwise. */
+  /** Whether there is a protected storage. Taken for granted until the system has said otherwise. */
   let hasBackend = true;
   let isBackendAsked = false;
 

@@ -60,7 +60,10 @@ export function createSecureStorage(options: {
   });
 }
 
-/** It is no failure of the protected storage, which may be all that can open it. */
+/**
+ * The value that the storage gave, or an error that asks to set it up. It is no failure of the protected
+ * storage, which may be all that can open it.
+ */
 async function valueIn<Value>(outcome: Promise<Outcome<Value>>): Promise<Value> {
   const result = await outcome;
   if (result.ok) return result.value;

@@ -102,7 +102,7 @@ export function createTabClosing(parts: {
 }): TabClosing {
   const { store, views, pageList, listeners, session, spare } = parts;
   const asked = new Set<Tab>();
-  /** Those that a window's page is opening again, by the ids that they had. */
+  /** The closed tabs that a window's page is opening again, by the ids that they had. */
   const reopening = new Set<string>();
   const offered = () =>
     session.recentlyClosed.filter(({ snapshot }) => !reopening.has(snapshot.returning.tabId ?? ''));
@@ -162,14 +162,14 @@ export function createTabClosing(parts: {
     }
   }
 
-  /** With the last window all tabs are saved. */
+  /** How a tab's document ends. With the last window all tabs are saved. */
   function endOf({ incognito, answersForm }: Tab, closing: Closing): DocumentEnd {
     const isSaved = closing === 'application' || (closing === 'window' && parts.windows().length === 1);
     if (incognito || !isSaved) return 'closed';
     return answersForm ? 'replaced' : 'saved';
   }
 
-  /** False for one that can't be had back. */
+  /** Adds a tab to the closed ones. False for one that can't be had back. */
   function remember(
     closed: Tab | MinimizedTabRecord,
     { closedAt = Date.now(), window }: ClosingOptions,
@@ -196,8 +196,9 @@ export function createTabClosing(parts: {
   }
 
   /**
-   * What was left in a page goes with its entry, unless that is being opened again. The conversations of a window that
-   * nobody can open again any more would come back by themselves at a start.
+   * Keeps the list of closed tabs. What was left in a page goes with its entry, unless that is being opened
+   * again. The conversations of a window that nobody can open again any more would come back by themselves at
+   * a start.
    */
   function keep(closed: readonly ClosedTab[], reopened?: ClosedTab): void {
     const gone = session.recentlyClosed.filter((tab) => tab !== reopened && !closed.includes(tab));
@@ -263,7 +264,10 @@ export function createTabClosing(parts: {
     );
   }
 
-  /** As the person knows it. Undefined for a conversation that is not closed any more, or was deleted. */
+  /**
+   * A closed tab as the person knows it. Undefined for a conversation that is not closed any more, or was
+   * deleted.
+   */
   function describe(closed: ClosedTab, conversations: KeptTasks) {
     const { snapshot, window } = closed;
     if (!window || !isConversation(closed)) return snapshot;
@@ -271,7 +275,10 @@ export function createTabClosing(parts: {
     return task && { ...snapshot, title: task.title, url: taskAddress(task.id) };
   }
 
-  /** Back and Forward lead to none of these pages from it any more. */
+  /**
+   * A closed tab whose history has none of the pages that are gone: Back and Forward lead to none of them any
+   * more.
+   */
   function withoutPast(closed: ClosedTab, isGone: (url: string) => boolean): ClosedTab {
     const { returning } = closed.snapshot;
     const left = historyWithout(isGone, returning.history);

@@ -37,13 +37,19 @@ export function noteUnsentText(
 ): ReadonlyMap<HTMLElement, string> {
   const SHORTEST = 15;
   const SEARCHES = '[type=search], [role=searchbox], [role=combobox], [role=search] *, search *';
-  /** With what stood there before the person wrote. Pages may keep `defaultValue` at what is there now. */
+  /**
+   * The fields that the person has written in, with what stood there before. Pages may keep `defaultValue` at
+   * what is there now.
+   */
   const typedInto = new Map<HTMLElement, string>();
   /** The fields that the engine fills in again when somebody comes back to the document, also those for secrets. */
   const keptByEngine = new WeakSet<HTMLElement>();
-  /** Of fields that only take the typing for an editor: where it shows the text, with what stood there before. */
+  /**
+   * The editors behind fields that only take the typing for them: where each shows the text, with what stood
+   * there before.
+   */
   const editors = new WeakMap<HTMLElement, { readonly editor: HTMLElement; readonly before: string }>();
-  /** What the site has got of them without a form. */
+  /** What the site has got of fields without a form. */
   const saved = new WeakMap<HTMLElement, string>();
   /** What stood in a field when the person came to it. */
   const found = new WeakMap<HTMLElement, string>();
@@ -118,7 +124,10 @@ export function noteUnsentText(
     return around && around !== document.body ? around : undefined;
   }
 
-  /** An editor that saves by itself, in whatever format, finds it there again. */
+  /**
+   * Whether the page has saved a text. An editor that saves by itself, in whatever format, finds it there
+   * again.
+   */
   function isStored(text: string): boolean {
     try {
       const stored = Object.values(localStorage).join('\n');
@@ -146,7 +155,10 @@ export function noteUnsentText(
     if (isTrusted && holds('left')) host.send('orvan-browser-page:loses-text');
   }
 
-  /** Editors that write by themselves let no `input` follow; a text that a program puts in has only that. */
+  /**
+   * Notes that the person has written in a field. Editors that write by themselves let no `input` follow; a
+   * text that a program puts in has only that.
+   */
   function written(event: Event): void {
     const [element] = event.composedPath();
     if (!(element instanceof HTMLElement) || !(event.isTrusted || isSetAtOnce(event, element))) return;
@@ -163,7 +175,7 @@ export function noteUnsentText(
     else note(element, found.get(element) ?? firstTextIn(element));
   }
 
-  /** Also without a form: Enter in a single line sends it. */
+  /** Notes that Enter sends the field, also without a form: Enter in a single line sends it. */
   function keydown(event: KeyboardEvent): void {
     const [field] = event.composedPath();
     if (event.key === 'Enter' && !event.isComposing && field instanceof HTMLInputElement)

@@ -60,7 +60,7 @@ export function createNavigationHistoryStore(file: string): NavigationHistorySto
   let entries: Entries = [];
   let onDisk = entries;
   let loading: Promise<void> | undefined;
-  /** From addresses that made room to those that came in their places. What is in the list leads no further. */
+  /** The addresses that came in the places of others, by those. What is in the list leads no further. */
   const replacements = new Map<string, string>();
   const inTurn = createSequence();
 
@@ -78,7 +78,10 @@ export function createNavigationHistoryStore(file: string): NavigationHistorySto
     return loading;
   }
 
-  /** A page brings its visit, its title and its icon at once: whatever changes during a write shares the next one. */
+  /**
+   * Changes the history and writes it. A page brings its visit, its title and its icon at once: whatever
+   * changes during a write shares the next one.
+   */
   async function change(edit: (entries: Entries) => Entries): Promise<true> {
     await load();
     entries = edit(entries);

@@ -2,7 +2,7 @@
 import { safeHistoryUrl } from '#shared/tabs/history.ts';
 import type { PageHistory } from '#shared/tabs/pages.ts';
 
-/** The history leaves secrets out of its addresses, and has none of conversations. */
+/** An address as the history has it, which leaves secrets out and has none of conversations. */
 const listedUrl = (url: unknown) => safeHistoryUrl(url) || url;
 
 /** Tells the pages with one of these addresses, as the history gives it; every page when they are left out. */

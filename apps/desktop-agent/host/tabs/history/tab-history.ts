@@ -14,7 +14,10 @@ import {
   type NavigationHistoryStore,
 } from './navigation-history.ts';
 
-/** More than anybody keeps: what is not listed can be neither found nor deleted. */
+/**
+ * How many entries are read when nobody says. More than anybody keeps: what is not listed can be neither
+ * found nor deleted.
+ */
 const USUAL_PAGE_OF_ENTRIES = 3000;
 
 export interface TabHistory {
@@ -27,11 +30,14 @@ export interface TabHistory {
   answerHistoryMethods(ipc: MainIpc): void;
 }
 
-/** What the UI asks for when nobody knows yet what the page is called. */
+/** The name of a page until it has one. The UI asks for it. */
 const UNTITLED = 'Browser';
-/** An address that a page left by itself sooner was only on the way to the next. */
+/**
+ * How long a page has to keep an address for a visit. One that it left by itself sooner was only on the way
+ * to the next.
+ */
 const STAYS_MS = 10_000;
-/** What the person pressed has led to another view of the page by then. */
+/** How soon after a press a page may take the name of its next view, and only then the address. */
 const LEADS_ON_MS = 3000;
 
 /** Where a tab stands. */
@@ -65,14 +71,16 @@ interface Place {
 const timesKept = (tab: Tab, url: string) =>
   tab.view.state.history.entries.filter((entry) => entry.url === url).length;
 
-/** Not so when the page has put another address in its place. */
+/**
+ * Whether the page still has the address that it left in its history, and has not put another in its place.
+ */
 const isKept = (tab: Tab, left: Place) => timesKept(tab, left.url) >= left.timesKept;
 
 /** `forgetElsewhere` deals with what else tells that the person has been at these addresses; at any when left out. */
 export function createTabHistory(forgetElsewhere: (urls?: readonly unknown[]) => void): TabHistory {
   let store: NavigationHistoryStore | undefined;
   const places = new WeakMap<Tab, Place>();
-  /** A page that nobody has used since doesn't bring itself back. */
+  /** When the history was last deleted. A page that nobody has used since doesn't bring itself back. */
   let deletedAt = 0;
 
   /** Notes a change of the history. That is no reason for a tab to fail. */

@@ -51,7 +51,9 @@ export function observeBrowserLoad(
 ): void {
   let sequence = 0;
   let current: NavigationRecord | undefined;
-  /** Has stopped without a document. The engine may tell only afterwards that it failed. */
+  /**
+   * The navigation that has stopped without a document. The engine may tell only afterwards that it failed.
+   */
   let unexplained: NavigationRecord | undefined;
   let cancelWaiting = () => {};
 

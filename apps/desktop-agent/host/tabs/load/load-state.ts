@@ -12,16 +12,19 @@ import {
 /** The engine's code for a navigation that another one, or a download, took the place of. */
 export const ABORTED_LOAD = -3;
 
-/** After this long without a document the person is offered a way out. Time alone never fails a load. */
+/** How long a page may take before the person is offered a way out. Time alone never fails a load. */
 export const WAITING_AFTER_MS = 15_000;
 
-/** The offer covers the page. Whoever types in it meanwhile would lose what they type next. */
+/**
+ * How long the person must have stopped typing before the offer is shown: it covers the page. Whoever types
+ * in it meanwhile would lose what they type next.
+ */
 const TYPING_PAUSE_MS = 2_000;
 
-/** The end of loading says nothing new in these. */
+/** The phases in which the end of loading says nothing new. */
 const SETTLED_PHASES: readonly LoadPhase[] = ['failed', 'ready', 'download', 'renderer-exited'];
 
-/** A document was asked for, and has not come yet. */
+/** The phases in which a document was asked for, and has not come yet. */
 const ON_THE_WAY: readonly LoadPhase[] = ['loading', 'waiting', 'unresponsive'];
 
 /** What a tab's page is doing, told by the engine's events alone. Addresses are the engine's. */

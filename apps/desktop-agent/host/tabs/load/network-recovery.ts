@@ -37,9 +37,12 @@ export function createBrowserNetworkRecovery(
   { changed, isActive, isOnline }: NetworkRecoveryOptions,
 ): NetworkRecovery {
   let destination = '';
-  /** Empty until the request for the destination has been seen. */
+  /** The method of the request for the destination. Empty until that has been seen. */
   let method = '';
-  /** Stays set over redirects: the page after a form's answer is no harmless one to ask for. */
+  /**
+   * Whether asking again could do harm. Stays set over redirects: the page after a form's answer is no
+   * harmless one to ask for.
+   */
   let isUnsafe = false;
   let hasRetried = false;
   let retryIsStarting = false;

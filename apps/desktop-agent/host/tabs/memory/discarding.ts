@@ -31,7 +31,7 @@ export function createMemoryPressureReclaimer(parts: {
   readonly quitting: () => boolean;
 }): TabDiscarding {
   const { store, listeners } = parts;
-  /** Tabs that had to stay go behind those that have not been looked into yet. */
+  /** When each tab was last looked into. Those that had to stay go behind those that have not been. */
   const lastAttempts = new WeakMap<Tab, number>();
   let attempts = 0;
   let running = false;

@@ -18,7 +18,10 @@ export function pageHasLiveState(includeMedia: boolean): boolean {
     return element instanceof HTMLElement && element.isContentEditable && element.textContent.trim() !== '';
   }
 
-  /** A list of one line that names no choice shows its first option that can be chosen. */
+  /**
+   * Whether a list holds another choice than the page gave it. One of one line that names no choice shows its
+   * first option that can be chosen.
+   */
   function holdsChoice({ options, multiple, size }: HTMLSelectElement): boolean {
     const all = [...options];
     if (multiple) return all.some((option) => option.selected !== option.defaultSelected);

@@ -68,7 +68,10 @@ async function readLinux({ readText }: MemorySystem): Promise<ResourcePressure> 
   };
 }
 
-/** Free memory says nothing there: it leaves out what is compressed or can be had back. The kernel knows better. */
+/**
+ * How short a Mac is of memory. The figure for free memory says nothing there: it leaves out what is
+ * compressed or can be had back. The kernel knows better.
+ */
 async function readMacOs({ sysctl, volume }: MemorySystem): Promise<ResourcePressure> {
   const [answer, swapping] = await Promise.all([
     sysctl('kern.memorystatus_vm_pressure_level').catch(() => ''),

@@ -4,7 +4,10 @@ import { pageHasLiveState } from './live-state.in-page.ts';
 
 const MOST_FRAMES = 32;
 
-/** A page that hangs is asked once, however often somebody wants to know. */
+/**
+ * The questions that pages have yet to answer. A page that hangs is asked once, however often somebody wants
+ * to know.
+ */
 const running = new WeakMap<
   PageView,
   { readonly includeMedia: boolean; readonly answer: Promise<boolean> }

@@ -20,7 +20,7 @@ export function createResourceMonitor<Sample>(parts: {
   readonly getScope: () => string;
   readonly record: (scope: string, sample: Sample) => Promise<unknown>;
 }): ResourceMonitor {
-  /** Stands for the time from a start to its stop. */
+  /** The monitor's present run, from a start to its stop. */
   let run: object | undefined;
   let cancelNextPass = () => {};
   let lastSample = { at: Number.NEGATIVE_INFINITY, level: 'unknown' };

@@ -50,21 +50,26 @@ export function createFieldPlaces<Field extends FindableField>(
   const TITLES = 'h1, h2, h3, h4, h5, h6, [role=heading]';
   const HEADINGS = `${TITLES}, header:not(:has(${TITLES}))`;
   const SECTIONS = 'section, aside, nav, form';
-  /** Many pages name somebody only in the list that they were chosen from. Buttons that are on may be an editor's. */
+  /**
+   * What was chosen in a list. Many pages name somebody only there. Buttons that are on may be an editor's.
+   */
   const CHOSEN =
     '[aria-selected=true], [aria-current]:not([aria-current=false]), :is(li, tr, a, article, div):is(.active, .selected, .current)';
   const WRITTEN_IN = 'select, textarea, script, style, [contenteditable]';
-  /** What an entry shows only while somebody writes there says nothing about it. */
+  /** What says nothing about an entry, as it shows that only while somebody writes there. */
   const BESIDE_FIELDS = `${WRITTEN_IN}, button, label`;
-  /** Other short numbers only count something or tell the time, and change by themselves. */
+  /**
+   * Texts that tell one entry from another. Other short numbers only count something or tell the time, and
+   * change by themselves.
+   */
   const TELLS = /\p{L}|#\d|\d{4}|^\d+[.)]$/u;
-  /** Such as "Ticket 1" or "Step 2 of 3", but not "You have 3 messages". */
+  /** Words with a number, such as "Ticket 1" or "Step 2 of 3", but not "You have 3 messages". */
   const NUMBERED = /\p{L}\S* \d+(?![\d%]|[.,:]\d| \p{L}(?!\p{L}* \d))/gu;
   const CHANGING = /\(\d{1,3}\)|\b[ap]\.?m\b/gi;
-  /** Many pages greet the person otherwise each time. */
+  /** A greeting. Many pages greet the person otherwise each time. */
   const GREETS =
     /^\P{L}*(?:good (?:morning|afternoon|evening|night|day)|hello|hey|hi|welcome|gut(?:en|e) (?:morgen|tag|abend|nacht)|hallo|willkommen|bonjour|bonsoir|salut|bienvenue|buen[oa]s|hola|bienvenid[oa]s?|buon ?(?:giorno|pomeriggio|a ?sera)|ciao|benvenut[oaie]|bom dia|boa (?:tarde|noite)|olá|bem-vind[oa]s?|goede(?:morgen|middag|navond)|welkom)(?!\p{L})/iu;
-  /** Some editors name their blocks anew each time. */
+  /** An id that was made up. Some editors name their blocks anew each time. */
   const MADE_UP = /[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}/gi;
 
   let textsNow: readonly { readonly text: string; readonly element: Element }[] | undefined;
@@ -215,7 +220,7 @@ export function createFieldPlaces<Field extends FindableField>(
       .filter((one) => !one.closest(WRITTEN_IN))
       .map((one) => [...one.childNodes].map((node) => (node instanceof Text ? node.data : ' ')).join(''));
 
-  /** Initials may stand before it. */
+  /** Whether a text can be a name. Initials may stand before it. */
   const isName = (text: string) => /\p{L}{3}|\p{Lo}{2}/u.test(text);
   const plainly = (text: string) => text.replace(CHANGING, ' ').replace(/\s+/g, ' ').trim();
 

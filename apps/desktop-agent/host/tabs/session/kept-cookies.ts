@@ -45,7 +45,7 @@ export function createKeptCookies(parts: {
   let file = '';
   /** What the file holds. */
   let kept: readonly UnwrittenCookie[] = [];
-  /** Until they are back, there is nothing to save. */
+  /** Settles when the cookies are back. Until then there is nothing to save. */
   let returning: Promise<void> | undefined;
   const inOrder = createSequence();
   // The person hears from the tabs' own file what stands in the way.

@@ -93,42 +93,57 @@ export function tellWhatIsLeft(
   holdsWords: (body: string, text: string) => boolean,
 ): void {
   const SOON_MS = 300;
-  /** Nothing tells when a page has sent a text and emptied its field. */
+  /** How often the fields are read again. Nothing tells when a page has sent a text and emptied its field. */
   const LOOK_AGAIN_MS = 1_500;
-  /** A page that goes on drawing its fields anew has to know what stands there. */
+  /**
+   * How often a page may take a text back before it hears of it. One that goes on drawing its fields anew has
+   * to know what stands there.
+   */
   const MOST_TAKEN_BACK = 3;
   const MOST_FIELDS = 200;
   const MOST_LETTERS = 200_000;
   const MOST_PARTS = 20;
-  /** Reading all of a long document while somebody writes there would slow them down. */
+  /**
+   * The longest text whose earlier state is kept. Reading all of a long document while somebody writes there
+   * would slow them down.
+   */
   const LONGEST_BEFORE = 20_000;
-  /** For a page that fills up slowly. */
+  /** How long to go on putting texts back, for a page that fills up slowly. */
   const PUT_BACK_WITHIN_MS = 15_000;
-  /** Some sites bring back a draft of their own. */
+  /** How long the site goes first. Some bring back a draft of their own. */
   const SITE_FIRST_MS = 1_500;
-  /** Many pages send each field by itself, soon after it was changed. */
+  /** How soon after a change a request of the page counts as sending it. Many send each field by itself. */
   const SENDS_WITHIN_MS = 2_000;
-  /** Some lists and forms lead to another page as soon as something is chosen. */
+  /**
+   * How soon after a choice the page may be left by it. Some lists and forms lead to another page as soon as
+   * something is chosen.
+   */
   const LEAVES_WITHIN_MS = 300;
-  /** Of the clock or the calendar. */
+  /** A time of the clock or the calendar. */
   const TIME = /\d[:/-]\d|\d\.\d+\.\d|\b20\d\d\b/;
   const LONGEST_TIME = 60;
   const BESIDE_TIME = 5;
   const FORMATS =
     'a, b, blockquote, code, del, em, h1, h2, h3, h4, i, ol, pre, s, strike, strong, sub, sup, u, ul';
-  /** Many editors take one line break of a plain text for a line in the same paragraph. */
+  /**
+   * What tells that a text has formats. Many editors take one line break of a plain text for a line in the
+   * same paragraph.
+   */
   const FORMATTED = `${FORMATS}, span[style], p + p`;
   /** Editors that take in several changes in one go. Others hear of the next selection only when they have drawn. */
   const TAKES_WORDS = '.ProseMirror, .ql-editor, .ck-editor__editable, .jodit-wysiwyg';
   /** Editors in which only a blank line parts two paragraphs. */
   const PARTED_BY_BLANK_LINES = '.ck-editor__editable';
-  /** Editors that would put a pasted word beside the formats around it, or without its blank space. */
+  /**
+   * Editors in which words are typed, as they would put a pasted one beside the formats around it, or without
+   * its blank space.
+   */
   const TYPED_INTO = '.codex-editor *, .block-editor-rich-text__editable';
-  /** Many pages hide a field by leaving it no room. */
+  /** The width below which a field counts as hidden. Many pages hide one by leaving it no room. */
   const NARROW = 20;
   const LOOKS_AFTER_MS = 60;
   const MOST_LOOKS = 20;
-  /** Whoever presses something has the keyboard for that long at least. */
+  /** For how long whoever presses something has the keyboard at least. */
   const KEYBOARD_MS = 1_000;
   const COPIED = `${FORMATS}, br, div, li, p, span`;
   interface Editor extends HTMLElement {
@@ -155,19 +170,19 @@ export function tellWhatIsLeft(
   const chosen = new Map<HTMLElement, string | undefined>();
   /** What was chosen in a list when the person came to it, and what stood in hidden fields before their last press. */
   const found = new WeakMap<HTMLElement, string>();
-  /** Those that were out of reach when the person came to the page. */
+  /** The fields that were out of reach when the person came to the page. */
   let hidden: readonly (HTMLInputElement | HTMLSelectElement)[] = [];
-  /** What the page shows in place of these tells them what was chosen there. */
+  /** Fields in whose place the page shows something else, which tells them what was chosen there. */
   const replaced = new WeakSet<HTMLElement>();
   const places = findPlaces<Field>((field) => isChanged(field as Field));
   const surroundings = new WeakMap<HTMLElement, FieldSurroundings | undefined>();
-  /** Whose each field was when the person began to write there. */
+  /** What told whose each field was when the person began to write there. */
   const titles = new WeakMap<HTMLElement, readonly string[]>();
   /** What the person has just changed, and which changed fields they have just left. */
   let uses: readonly Use[] = [];
-  /** The page sends by itself what is written there, and had sent this. */
+  /** What the page has sent of each field by itself. */
   const sentByPage = new WeakMap<HTMLElement, string>();
-  /** Of what it has sent, by whatever press: what its site has taken. */
+  /** What the site has taken of each field, by whatever press it was sent. */
   const siteHas = new WeakMap<HTMLElement, string>();
   /** Texts that were put back on screen without the page's knowledge, with what the page has there. */
   const shown = new Map<Field, string>();
@@ -182,7 +197,10 @@ export function tellWhatIsLeft(
   const linesBefore = new WeakMap<HTMLElement, { readonly before: string; readonly lines: string }>();
   /** All that the person has changed, also what they have sent since, with the text before. */
   const changedFields = new Map<HTMLElement, string | undefined>();
-  /** The person wanted to send them, and the page has sent nothing since, as when something is missing there. */
+  /**
+   * The fields that the person wanted to send while the page has sent nothing since, as when something is
+   * missing there.
+   */
   let heldBack = new WeakSet<EventTarget>();
   const scrolledParts = new Set<Element>();
   let told = '';
@@ -194,13 +212,13 @@ export function tellWhatIsLeft(
   let awaitedParts: readonly LeftPart[] = [];
   /** The person has begun to read or write: nothing moves under their eyes any more. */
   let inUse = false;
-  /** They have pressed something there. */
+  /** When the person last pressed something in the page; 0 before that. */
   let pressedAt = 0;
-  /** Nobody has looked yet what that has chosen. */
+  /** Whether nobody has looked yet what the last press has chosen. */
   let isFresh = false;
   let putBackNow = () => {};
   let nextPutBack: ReturnType<typeof setTimeout> | undefined;
-  /** Nobody has pressed anything in the page yet, which goes on loading. */
+  /** What is to be put back at the first press in the page, which goes on loading. */
   let wantedWhenPressed: LeftDocument | undefined;
   /** Somebody did, so the page has got some of it. */
   let isBegun = false;
@@ -342,7 +360,10 @@ export function tellWhatIsLeft(
     };
   }
 
-  /** Some pages add to a heading that the text isn't saved, or repeat there what is written. */
+  /**
+   * The words that tell whose a field is. Some pages add to a heading that the text isn't saved, or repeat
+   * there what is written.
+   */
   function titleFor(field: Field, text: string): readonly string[] {
     const now = places.titleOf(field);
     const former = titles.get(field) ?? [];
@@ -351,7 +372,7 @@ export function tellWhatIsLeft(
     return places.withoutEcho(title, text);
   }
 
-  /** Lines that are still there divide them. */
+  /** The changes that lead from one text to the other, divided by the lines that are still there. */
   function changesFrom(before: string, now: string): readonly LeftChange[] {
     const changes: LeftChange[] = [];
     const lines = `\n${now}\n`;
@@ -388,7 +409,7 @@ export function tellWhatIsLeft(
     return [...awaited, ...now].slice(0, MOST_PARTS);
   }
 
-  /** From the closest element that has a name. */
+  /** A selector for the element, from the closest one around it that has a name. */
   function selectorOf(element: Element): string {
     const { id, parentElement } = element;
     if (id) return `#${CSS.escape(id)}`;
@@ -407,7 +428,7 @@ export function tellWhatIsLeft(
     if (left.fields.length > 0) timer = setTimeout(tell, LOOK_AGAIN_MS);
   }
 
-  /** Also while somebody writes without a pause. */
+  /** Tells the host soon what was left, also while somebody writes without a pause. */
   function tellSoon(): void {
     if (isSoon) return;
     isSoon = true;
@@ -497,7 +518,7 @@ export function tellWhatIsLeft(
     changedFields.delete(field);
   }
 
-  /** It sends the field that was used last. */
+  /** Notes that the page has sent something: that is the field that was used last. */
   function pageHasSent(at: number): void {
     heldBack = new WeakSet();
     const last = uses.findLast(({ time }) => time <= at);
@@ -525,8 +546,9 @@ export function tellWhatIsLeft(
     ![field, ...sendButtonsOf(field)].some((one) => one.checkVisibility({ visibilityProperty: true }));
 
   /**
-   * What the site has got of a text that it had before, it shows from now on, unless somebody changes it there. An editor
-   * that was empty may be for messages, whose page only had them checked.
+   * Notes what the page has saved. What the site has got of a text that it had before, it shows from now on,
+   * unless somebody changes it there. An editor that was empty may be for messages, whose page only had them
+   * checked.
    */
   function pageHasSaved(body: string): void {
     for (const [field, before] of typedInto) {
@@ -552,7 +574,7 @@ export function tellWhatIsLeft(
     if (target === document || inUse) tellSoon();
   }
 
-  /** What was written last, too, is known before the next document comes. */
+  /** Tells what was left before the next document comes, what was written last included. */
   function leaving({ isTrusted }: Event): void {
     if (!isTrusted) return;
     for (const { field, time, isChange } of uses) {
@@ -563,7 +585,9 @@ export function tellWhatIsLeft(
     tell();
   }
 
-  /** Within the document, too: what was written in one view of an application may be gone in the next. */
+  /**
+   * Notes a step within the document: what was written in one view of an application may be gone in the next.
+   */
   function goingOn({ navigationType }: NavigateEvent): void {
     if (navigationType === 'replace') return;
     tell();
@@ -666,13 +690,16 @@ export function tellWhatIsLeft(
     if (/\S\s+\S/.test(words)) tellOfOthers(field, words);
   }
 
-  /** `lost`: what could not be put back. */
+  /** Tells the host that other words stand in a field. `lost`: what could not be put back. */
   function tellOfOthers(field: Field, lost = ''): void {
     if (!toldOf.has(field)) host.send('orvan-browser-page:met-other-text', lost);
     toldOf.add(field);
   }
 
-  /** Many pages suggest the present time, alone or in a quote: another one whenever they load. */
+  /**
+   * Whether two texts differ in a time alone. Many pages suggest the present one, alone or in a quote:
+   * another one whenever they load.
+   */
   function differsInTime(before: string, now: string): boolean {
     const { start, end } = findChange(before, now);
     return [before, now].every((text) => {
@@ -693,7 +720,7 @@ export function tellWhatIsLeft(
     return isBack && isAsBefore(field, { ...left, before: left.value });
   }
 
-  /** Nothing until the list offers all of them. */
+  /** The options of a list that were chosen. Nothing until the list offers all of them. */
   function optionsIn(
     { options }: HTMLSelectElement,
     value: string,
@@ -785,7 +812,7 @@ export function tellWhatIsLeft(
     return true;
   }
 
-  /** Many pages send a text when its field is left. That is for the person to do. */
+  /** Tells the page that a field is being left, at which many send its text. That is for the person to do. */
   function leave(field: Field): void {
     putAgain(field);
     entered.delete(field);
@@ -795,7 +822,10 @@ export function tellWhatIsLeft(
     field.dispatchEvent(new FocusEvent('focusout', { bubbles: true, composed: true }));
   }
 
-  /** What the page makes of one text, such as an address of a title, takes no other text's place. */
+  /**
+   * Leaves fields with a text that was put back. What the page makes of one, such as an address of a title,
+   * takes no other text's place.
+   */
   function leaveAll(isLeft: (field: Field) => boolean): void {
     const texts = new Map(
       [...entered.keys()].flatMap((field) => (isEditor(field) ? [] : [[field, field.value]])),
@@ -916,8 +946,8 @@ export function tellWhatIsLeft(
     (field.getRootNode() as Document | ShadowRoot).activeElement === field;
 
   /**
-   * Whoever was writing there goes on, also where the page begins in another field. From a frame nobody can tell whether
-   * they are elsewhere by now.
+   * Gives the keyboard back to the field in which the person was writing, also where the page begins in
+   * another one. From a frame nobody can tell whether they are elsewhere by now.
    */
   function returnTo(field: Field | undefined): void {
     const { activeElement } = document;
@@ -928,8 +958,9 @@ export function tellWhatIsLeft(
   }
 
   /**
-   * The page may show another chat, ticket or the like now. What was left waits for its own. With just the person's own
-   * text, as the site had got it, it is the same one, whatever that is called by now.
+   * Whether a field belongs to something else than what was left. The page may show another chat, ticket or
+   * the like now. What was left waits for its own. With just the person's own text, as the site had got it,
+   * it is the same one, whatever that is called by now.
    */
   function isForAnother(field: Field, left: LeftField): boolean {
     if (places.hasTitle(field, left)) return false;
@@ -937,7 +968,10 @@ export function tellWhatIsLeft(
     return !own || stateOf(field).trim() !== own;
   }
 
-  /** For good, as an editor that has just drawn may still put its own selection back. */
+  /**
+   * Whether an editor comes to show a text, and for good: one that has just drawn may still put its own
+   * selection back.
+   */
   async function comesToShow(editor: Editor, text: string): Promise<boolean> {
     const signsIn = (some: string) => some.replace(/\s/g, '');
     let isShown = false;
@@ -953,7 +987,10 @@ export function tellWhatIsLeft(
     return false;
   }
 
-  /** Editors that keep a text of their own take that in. Where nobody does, the browser types it. */
+  /**
+   * Pastes a text into an editor. Those that keep a text of their own take that in. Where nobody does, the
+   * browser types it.
+   */
   function paste(editor: Editor, text: string, markup?: string): boolean {
     const event = { bubbles: true, cancelable: true, composed: true };
     document.dispatchEvent(new Event('selectionchange'));
@@ -983,7 +1020,7 @@ export function tellWhatIsLeft(
     }
   }
 
-  /** From behind the one text to behind the other. */
+  /** Selects in an editor what stands between the ends of two texts. */
   function select(editor: Editor, ...[from, to]: readonly [string, string]): void {
     const selection = getSelection();
     goBehind(editor, from);
@@ -1009,7 +1046,10 @@ export function tellWhatIsLeft(
     for (let blank = 0; blank < blanks; blank++) selection?.modify('move', 'forward', 'character');
   }
 
-  /** What the page itself has scrolled to, such as the latest message, stays on screen. */
+  /**
+   * Scrolls a part of the page to where it was. What the page itself has scrolled to, such as the latest
+   * message, stays on screen.
+   */
   function scrollPart({ selector, x, y }: LeftPart, reached: Map<string, number>): boolean {
     const part = document.querySelector(selector);
     if (!part) return false;
@@ -1049,7 +1089,10 @@ export function tellWhatIsLeft(
   const restOf = (left: LeftDocument): LeftDocument =>
     isBegun ? { ...left, fields: missing, parts: awaitedParts } : left;
 
-  /** A field that still `waits` gets its text only before the first letter that the person writes there. */
+  /**
+   * Puts back what was left in a document. A field that still `waits` gets its text only before the first
+   * letter that the person writes there.
+   */
   function putBack({ fields, scrolled, parts }: LeftDocument, waits: (field: Field) => boolean): void {
     const until = Date.now() + PUT_BACK_WITHIN_MS;
     const reached = new Map<string, number>();
@@ -1196,8 +1239,8 @@ export function putBackWhatWasLeft(left: LeftDocument): void {
 }
 
 /**
- * For a document that is still loading, and in which the person may already go on writing. `isListening`: its own scripts
- * have run.
+ * Puts back what was left at the person's first press. For a document that is still loading, and in which
+ * they may already go on writing. `isListening`: its own scripts have run.
  */
 export function putBackWhenPressed(left: LeftDocument, isListening: boolean): void {
   (globalThis as LeftPageWorld).__orvantaPutBackWhenPressed?.(left, isListening);

@@ -55,18 +55,27 @@ import { holdsWords } from './words-in-request.in-page.ts';
 
 const MOST_LETTERS = 2_000_000;
 const MOST_STORED_LETTERS = 100_000;
-/** A page that loads again because of what was put back would do so for ever. */
+/**
+ * How often a page gets its texts back. One that loads again because of what was put back would do so for
+ * ever.
+ */
 const MOST_RETURNS = 5;
 /** What pages send by themselves. Forms are told by the page. */
 const MAY_SAVE: RequestFilter = { types: ['fetch', 'websocket'], schemes: ['http', 'https', 'ws', 'wss'] };
 const NEXT_NEWS_MS = 100;
-/** Many pages send a text, and go on as soon as it is on its way. */
+/**
+ * How long before a page was left a request may have taken its text. Many send one, and go on as soon as it
+ * is on its way.
+ */
 const SENT_BEFORE_MS = 2_000;
-/** Letters. A shorter text may stand in any request. */
+/** The fewest letters that are looked for in a request. A shorter text may stand in any request. */
 const SHORTEST_SENT = 8;
-/** A page that does nothing any more keeps nobody waiting. */
+/** How long a page may take to tell what it keeps. One that does nothing any more keeps nobody waiting. */
 const STORAGE_LIMIT_MS = 500;
-/** Whoever writes presses the next key sooner, and most sites have answered to a button by then. */
+/**
+ * How long after a press a page is asked what it keeps. Whoever writes presses the next key sooner, and most
+ * sites have answered to a button by then.
+ */
 const STORAGE_AFTER_PRESS_MS = 2_000;
 const LEFT: LeftPageChannel = 'orvan-browser-page:left';
 const MET_OTHER_TEXT: LeftPageChannel = 'orvan-browser-page:met-other-text';
@@ -153,16 +162,16 @@ export function createLeftPages(parts: {
 }): LeftPages {
   const { store } = parts;
   const pagesOf = new Map<string, TabPages>();
-  /** By the ids of their tabs, none of which is private. */
+  /** What pages keep for their tabs, by the tabs' ids. None of them is private. */
   const storages = new Map<string, SessionStorage>();
-  /** Their sites may have noted something since. */
+  /** Tabs in which the person has pressed something. Their sites may have noted something since. */
   const pressedTabs = new Set<Tab>();
   let cancelNoting = () => {};
   let file = '';
-  /** Nothing is written over what has not been read. */
+  /** Whether the file has been read. Nothing is written over what has not been. */
   let isRead = false;
   const inOrder = createSequence();
-  /** What the tab's page has yet to be told of. */
+  /** When a tab's page has sent something that it has yet to be told of. */
   const sentAt = new WeakMap<Tab, number[]>();
   /** What the site has just taken from the tab's page. */
   const taken = new WeakMap<Tab, readonly { readonly body: string; readonly at: number }[]>();
@@ -220,7 +229,7 @@ export function createLeftPages(parts: {
     saves.soon();
   }
 
-  /** Once the person pauses. */
+  /** Reads what the tab's page keeps, once the person pauses. */
   function noteStorageSoon(tab: Tab): void {
     pressedTabs.add(tab);
     cancelNoting();
@@ -244,7 +253,10 @@ export function createLeftPages(parts: {
     if (lost) putInEarly(tab, withoutSent(lost));
   }
 
-  /** The page shows something of its own in place of these as soon as it is made. */
+  /**
+   * Puts texts into fields as soon as these are made, where the page shows something of its own in their
+   * place.
+   */
   function putInEarly({ view }: Tab, { url, documents }: LeftPage, onlyBack = false): void {
     const fields = documents.get('')?.fields.filter(({ replaced }) => replaced) ?? [];
     if (fields.length > 0) view.callFirst(putBackEarly, [url, fields, onlyBack]).catch(() => {});
@@ -261,7 +273,7 @@ export function createLeftPages(parts: {
     if (present) present.returns = 0;
   }
 
-  /** Until nobody can have the tab back any more. */
+  /** Notes that a tab has closed. What was left in it stays until nobody can have the tab back any more. */
   function close({ id }: Pick<Tab, 'id'>): void {
     const entry = pagesOf.get(id);
     if (!entry) return;
@@ -276,7 +288,7 @@ export function createLeftPages(parts: {
     returnStorage(tab);
     let isRefused = false;
     tab.view.on('crashed', () => losesPage(tab));
-    /** The page can be written in, and waits for its last pictures. */
+    /** Whether a page can be written in, but waits for its last pictures. */
     let isUnfinished = false;
     tab.view.on('pressed', () => {
       if (isUnfinished && !isRefused) comeBack(tab);
@@ -433,7 +445,10 @@ export function createLeftPages(parts: {
     for (const frame of tab.view.frames) frame.call(notePageHasSaved, [body]).catch(() => {});
   }
 
-  /** The person may write on at once, so the page puts back what was left before it takes in their first press. */
+  /**
+   * Gives a document what was left in it. The person may write on at once, so the page puts that back before
+   * it takes in their first press.
+   */
   function handOver(tab: Tab, frame: Frame, isListening: boolean): void {
     const url = addressOf(tab.currentUrl);
     const entry = pagesOf.get(tab.id);
@@ -621,14 +636,16 @@ export function createLeftPages(parts: {
   } satisfies LeftPages);
 }
 
-/** As the saved session has it. */
+/** The address of a page, as the saved session has it. */
 const addressOf = (url: string) => safeRestoredTabUrl(url) || url;
-/** The page's own document needs no address: it is the tab's. */
+/** What tells a document from the others of its tab. The page's own needs no address: it is the tab's. */
 const placeOf = ({ parent, url }: Frame) => (parent ? addressOf(url) : '');
 
 const placeInHistory = ({ view }: Tab) => view.state.history.current;
 
-/** Nothing else was opened in its place since. */
+/**
+ * What was left in the page to which the tab has gone back, if nothing else was opened in its place since.
+ */
 function pastPage({ past, at }: TabPages, url: string): LeftPage | undefined {
   const page = past.get(at);
   return page?.url === url ? page : undefined;
@@ -643,7 +660,10 @@ function missedOf(page: LeftPage, nextUrl: string): LeftPage | undefined {
   return [...documents.values()].some(({ fields }) => fields.length > 0) ? { url, documents } : undefined;
 }
 
-/** Until the site has answered, what was sent to it may be all that there is of a letter. */
+/**
+ * The page with what was sent from it. Until the site has answered, that may be all that there is of a
+ * letter.
+ */
 function presentIn({ sending }: TabPages, page: LeftPage): LeftPage {
   if (!sending) return page;
   const documents = changeFields(page, (fields) => fields.map((field) => ({ ...field, sent: false })));
@@ -667,7 +687,10 @@ function withoutSent(page: LeftPage): LeftPage {
   return { ...page, documents: changeFields(page, (fields) => fields.filter(({ sent }) => !sent)) };
 }
 
-/** Back and Forward interrupt nobody who was writing, nor does the end of the application. */
+/**
+ * The page without the mark of where the person was writing. Back and Forward interrupt nobody who was, nor
+ * does the end of the application.
+ */
 function notInUse(page: LeftPage): LeftPage {
   return {
     ...page,
@@ -675,7 +698,7 @@ function notInUse(page: LeftPage): LeftPage {
   };
 }
 
-/** What neither the person nor the page has sent, if there is anything. */
+/** The page with what neither the person nor it has sent, if there is anything. */
 function unsentOf(page: LeftPage): LeftPage | undefined {
   const documents = changeFields(page, (fields) => fields.filter(({ sent, quiet }) => !sent && !quiet));
   return [...documents.values()].some(({ fields }) => fields.length > 0) ? { ...page, documents } : undefined;

@@ -65,7 +65,7 @@ export function createTabRestoring(parts: {
 }): TabRestoring {
   const { store, session, workspace, pageList, quitting } = parts;
   const tried = new WeakSet<MinimizedTabRecord>();
-  /** Until then the profile is only a provisional one. */
+  /** Whether the profile's tabs have begun to come back. Until then the profile is only a provisional one. */
   let hasStarted = false;
 
   function restoreBrowserSessionState(window: ShellWindow | undefined): void {

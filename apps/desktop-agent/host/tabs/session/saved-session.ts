@@ -36,7 +36,7 @@ const LONGEST_TYPED = 2_000;
 /** Every save writes them all. */
 const LONGEST_STATE = 20_000;
 const MOST_JUDGED = 500;
-/** That many steps back, and as many forward, outlast the tab's page. */
+/** The most steps back, and as many forward, that outlast the tab's page. */
 const MOST_STEPS = 20;
 
 export interface SessionTabRecord extends TabBelonging, SavedAppLaunch, ReturningPage {
@@ -110,7 +110,7 @@ export interface BrowserSessionState {
 export function sanitizeState(value: unknown): BrowserSessionState {
   const state = membersOf(value as Unread<BrowserSessionState>);
   const tabs: SessionTabRecord[] = [];
-  /** Tabs that are left out move the later ones up. */
+  /** The place of each tab in the saved list. Those that are left out move the later ones up. */
   const places = new Map<number, number>();
   for (const [index, given] of listOf(state.tabs).entries()) {
     const tab = sanitizeTab(given, tabs);
@@ -227,10 +227,13 @@ function durableTabId(value: unknown): string | null {
   return id && id.length <= LONGEST_TAB_ID && !hasControl ? id : null;
 }
 
-/** Those that have been looked at: most tabs have gone nowhere since the last save. */
+/** Histories that have been looked at: most tabs have gone nowhere since the last save. */
 const safeHistories = new WeakMap<object, PageHistory | null>();
 
-/** Its web pages, by the same rule as the tabs' addresses. Null when it tells no more than the tab's address does. */
+/**
+ * A tab's history as it is saved: its web pages, by the same rule as the tabs' addresses. Null when it tells
+ * no more than the tab's address does.
+ */
 function safeHistory(value: unknown): PageHistory | null {
   const given = membersOf(value as Unread<PageHistory>);
   const known = safeHistories.get(given);

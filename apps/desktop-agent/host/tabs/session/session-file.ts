@@ -33,7 +33,7 @@ export function createBrowserSessionStateStore(
   const inTurn = createSequence();
   let lastWrite: { failure?: unknown } = {};
   let committed: { readonly text: string; readonly identity: string } | undefined;
-  /** The file is of a version that only a newer application can read. */
+  /** Whether the file is of a version that only a newer application can read. */
   let isForeign = false;
 
   function read(): BrowserSessionState {

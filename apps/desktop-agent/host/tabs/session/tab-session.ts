@@ -29,7 +29,7 @@ import {
 import { type BrowserSessionStateStore, createBrowserSessionStateStore } from './session-file.ts';
 
 const SAVE_DELAY_MS = 150;
-/** Maps and players change their address all the time. */
+/** How long a save may be put off. Maps and players change their address all the time. */
 const LONGEST_DELAY_MS = 5_000;
 const NEXT_TRY_MS = 10_000;
 
@@ -94,21 +94,24 @@ export function createTabSession(parts: {
   let file: BrowserSessionStateStore | undefined;
   let suspended = true;
   let cancelSave = () => {};
-  /** Of the first change that hasn't been saved. */
+  /** When the first change was made that hasn't been saved. */
   let changedAt: number | undefined;
   const writtenBeside = new Set<string>();
   /** What the person knows to stand in the way; each save would say it again. */
   let toldTrouble: string | undefined;
   /**
-   * That of the first window; each other one has its own. Noted at every change, because the last save may come when the
-   * window is gone.
+   * The selected tab of the first window; each other one has its own. Noted at every change, because the last
+   * save may come when the window is gone.
    */
   let selectedId = '';
   let activeSpaceId: string | null = null;
   let awaited: readonly SavedWindow[] = [];
   let recentlyClosed: readonly ClosedTab[] = [];
 
-  /** The strip has it selected, also while the UI has something else in the place of its page. */
+  /**
+   * The tab that the window's strip has selected, also while the UI has something else in the place of its
+   * page.
+   */
   function selectedTabIdOf(window: ShellWindow): string {
     const { documentKind = '', committedTabId = '' } = parts.surfaceOf(window)?.presentation ?? {};
     // Its card for a page in trouble, a view such as the tasks, or what a new tab shows.
@@ -153,7 +156,7 @@ export function createTabSession(parts: {
     };
   }
 
-  /** An empty tab that nobody has used is none that anybody misses. */
+  /** Whether a tab is saved. An empty one that nobody has used is none that anybody misses. */
   function isWorthSaving(tab: Tab | MinimizedTabRecord): boolean {
     const isListed = !('view' in tab) || tab.userVisible;
     const url = 'view' in tab ? keptUrl(tab) : tab.url;

@@ -42,7 +42,10 @@ export function createFnDictation(parts: FnDictationParts): FnDictation {
   let monitor: ChildProcess | undefined;
   let restartTimer: NodeJS.Timeout | undefined;
   let readyTimer: NodeJS.Timeout | undefined;
-  /** Since the last `ready`: the permission came while the program ran, and it was started again for that. */
+  /**
+   * Whether the program was started again since the last `ready`: the permission came while the program ran,
+   * and it was started again for that.
+   */
   let hasRecovered = false;
   let status: DictationStatus = 'off';
   let message = 'Dictation is off.';
@@ -78,7 +81,10 @@ export function createFnDictation(parts: FnDictationParts): FnDictation {
     publishDictationStatus('starting', 'Starting Fn Space…');
     const started = spawn(parts.program, ['--debug'], { stdio: ['ignore', 'pipe', 'pipe'] });
     monitor = started;
-    /** What a stopped or replaced program still says means nothing. */
+    /**
+     * Makes a listener that hears only the present program. What a stopped or replaced one still says means
+     * nothing.
+     */
     const whileCurrent =
       <Args extends unknown[]>(listener: (...args: Args) => void) =>
       (...args: Args) => {

@@ -33,7 +33,7 @@ function isYes(answer: string): boolean {
   return answer === 'true' || answer === '1';
 }
 
-/** Empty when the script could not run. */
+/** Runs a script and gives what it printed. Empty when it could not run. */
 function runScript(script: string): Promise<string> {
   return new Promise((resolve) => {
     const args = ['-l', 'JavaScript', '-e', script];

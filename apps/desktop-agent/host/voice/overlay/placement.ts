@@ -11,7 +11,7 @@ const DICTATION_SHORTCUT: Size = { width: 144, height: 40 };
 const DISPLAY_INSET = 12;
 const FIELD_GAP = 12;
 const SHORTCUT_VERTICAL_OFFSET = 6;
-/** A field of one line is little higher than its caret. */
+/** How many times higher than its caret a field of one line is at most. */
 const ONE_LINE = 2.5;
 
 /** Where the person types, as far as it is known. */

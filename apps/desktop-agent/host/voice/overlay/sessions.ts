@@ -133,7 +133,7 @@ export function createVoiceSessions(parts: SessionParts): VoiceSessions {
     }
   }
 
-  /** The page ends what runs and tells when it has. */
+  /** Deals with another press while something runs. The page ends that and tells when it has. */
   function pressAgain(wanted: VoiceMode): void {
     const action = secondPress(mode, wanted);
     if (action === 'ask') {
@@ -292,7 +292,10 @@ export function createVoiceSessions(parts: SessionParts): VoiceSessions {
   });
 }
 
-/** A dictation is finished by its own key and becomes a question by the other one; a question is cancelled by both. */
+/**
+ * What another press means: a dictation is finished by its own key and becomes a question by the other one; a
+ * question is cancelled by both.
+ */
 function secondPress(running: VoiceMode | undefined, wanted: VoiceMode) {
   if (running !== 'dictate') return 'cancel';
   return wanted === 'dictate' ? 'stop' : 'ask';

@@ -7,7 +7,10 @@ import type { VoiceSessions } from '../overlay/sessions.ts';
 import { lacksAccessibility, type RunAppleScript } from './apple-script.ts';
 import type { VoiceDictationTarget } from './dictation-target.ts';
 
-/** Both begin so: the other application comes to the front, and the field gets the keyboard by a click. */
+/**
+ * What both scripts begin with: the other application comes to the front, and the field gets the keyboard by
+ * a click.
+ */
 const BRING_TO_FRONT = `
     tell application "System Events"
       set frontmost of (first application process whose unix id is targetPid) to true

@@ -7,10 +7,10 @@ import type { MacAccess } from '../native/mac-access.ts';
 import type { VoiceOrigin } from '../overlay/origin.ts';
 
 const JPEG_QUALITY = 72;
-/** The person waits for it, and there is still the screen. */
+/** How long the system may take for the picture. The person waits for it, and there is still the screen. */
 const CAPTURE_LIMIT_MS = 5_000;
 const WIDEST_PICTURE = 1600;
-/** What the system takes to redraw what lay under the overlay. */
+/** How long the system takes to redraw what lay under the overlay. */
 const HIDING_MS = 160;
 
 type Picture = Omit<ScreenPicture, 'privateSession'> | Omit<NoScreenPicture, 'privateSession'>;

@@ -40,8 +40,8 @@ export interface ShortcutParts {
 const hasNoTabs = ({ place, view, window, tab }: KeyOrigin) =>
   place === 'other' && view === window.page && !tab;
 /**
- * In a card over a tab or over the window's own page, such as that of AI Write, the keys that lead to another tab or
- * address still do.
+ * Whether a key was pressed in a card over a tab or over the window's own page, such as that of AI Write.
+ * There the keys that lead to another tab or address still work.
  */
 const isInCard = (origin: KeyOrigin) => origin.place === 'other' && !hasNoTabs(origin);
 
@@ -56,7 +56,10 @@ function windowShortcuts({ platform, commands, offered, tabs, events }: Shortcut
     take: () => 'before-page',
     run: ({ window }) => request(window),
   });
-  /** What is typed next is searched for there. Editors have a use of their own for these keys, such as to replace text. */
+  /**
+   * A key that opens a list to search in: what is typed next is searched for there. Editors have a use of
+   * their own for these keys, such as to replace text.
+   */
   const library = (key: string, url: string, request: (from: ShellWindow) => void): Shortcut => ({
     chords: [{ key, control: true, alt: false }],
     take: ({ place }) => (place === 'tab' ? 'after-page' : 'before-page'),
@@ -66,7 +69,10 @@ function windowShortcuts({ platform, commands, offered, tabs, events }: Shortcut
       return typeIntoDocument(window, url, tabs);
     },
   });
-  /** The shell page opens its address entry itself, for typed keys and for those replayed from elsewhere. */
+  /**
+   * A key for typing an address. The shell page opens its address entry itself, for typed keys and for those
+   * replayed from elsewhere.
+   */
   const addressEntry = (chords: Chord[], request: (from: ShellWindow) => unknown): Shortcut => ({
     chords,
     take: ({ place }) => (place === 'shell' ? 'with-page' : 'before-page'),
@@ -74,7 +80,7 @@ function windowShortcuts({ platform, commands, offered, tabs, events }: Shortcut
     run: ({ place, window }) =>
       place === 'shell' ? cancelPendingPresentation(tabs, window) : request(window),
   });
-  /** What is typed next is the task. */
+  /** A key that begins a task, which is what is typed next. */
   const newTask = (chords: Chord[], request: (from: ShellWindow) => Promise<void>): Shortcut => ({
     chords,
     take: () => 'before-page',
@@ -156,8 +162,8 @@ function pageShortcuts({ platform, commands, tabs, offered }: ShortcutParts): Sh
     return [{ chords, run }];
   }
   /**
-   * A tab may be hidden behind what the window's own page draws, as a new one is behind Home. From the find bar, too, the
-   * words that it has found can be enlarged.
+   * Keys that enlarge the page or make it smaller. A tab may be hidden behind what the window's own page
+   * draws, as a new one is behind Home. From the find bar, too, the words that it has found can be enlarged.
    */
   const zoom = (chords: Chord[], action: ZoomAction): Shortcut[] => [
     {
@@ -208,7 +214,7 @@ function tabStripShortcuts({ platform, commands, tabs, isDraggedOutWindow }: Sho
     run: ({ window }) => commands.sendTabCommand(command, window),
   });
 
-  /** What is typed next is meant for that tab. */
+  /** A key that selects another tab, for which what is typed next is meant. */
   const choose = (chords: Chord[], command: TabCommand): Shortcut => ({
     ...send(chords, command),
     leadsAway: true,

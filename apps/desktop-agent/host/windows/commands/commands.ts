@@ -7,7 +7,10 @@ import { type Frontend, untilOpen } from '../../processes/frontend.ts';
 import type { Tab, Tabs } from '../../tabs/contract.ts';
 import type { WorkspaceWindows } from '../workspace-windows.ts';
 
-/** A held key, or one that arrives by two roads, acts once within this time. */
+/**
+ * How soon the same key counts as a repetition. A held key, or one that arrives by two roads, acts once
+ * within this time.
+ */
 const REPEAT_LIMIT_MS = 250;
 
 export const HISTORY = { url: 'orvanta://history', title: 'History' };
@@ -101,7 +104,10 @@ export function createShellCommands(parts: {
     }
   }
 
-  /** Replays the page's own key. A message could arrive after what the person types next; a key cannot. */
+  /**
+   * Has the window's page begin to take an address, by replaying its own key. A message could arrive after
+   * what the person types next; a key cannot.
+   */
   async function requestShellAddressEntry(
     from: ShellWindow | undefined,
     channel: keyof typeof ADDRESS_ENTRY_KEYS,

@@ -7,9 +7,12 @@ import type { Shortcut } from './key-router.ts';
 import { whenTabIsChosen } from './when-tab-is-chosen.in-page.ts';
 import { whenWriting } from './when-writing.in-page.ts';
 
-/** As long as pages keep what is typed for another. */
+/** How long to wait for the field: as long as pages keep what is typed for another. */
 const LIMIT_MS = 8_000;
-/** A document that is on its way may take much longer on a busy machine. */
+/**
+ * The same for a field of a page that is being opened. A document that is on its way may take much longer on
+ * a busy machine.
+ */
 const OPENING_LIMIT_MS = 30_000;
 const LOOK_AGAIN_MS = 20;
 

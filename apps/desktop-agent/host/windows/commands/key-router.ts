@@ -4,7 +4,7 @@ import type { WorkspaceWindows } from '../workspace-windows.ts';
 import { runCommand } from './commands.ts';
 import { leaveFullscreen } from './leave-fullscreen.in-page.ts';
 
-/** Alt that is held longer was meant for a click or a drag. */
+/** How long Alt may be pressed to count as tapped. Held longer it was meant for a click or a drag. */
 const TAP_LIMIT_MS = 400;
 
 /** A key with its modifiers. One that is left out may be held or not. */

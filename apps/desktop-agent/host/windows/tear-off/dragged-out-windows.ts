@@ -5,7 +5,7 @@ import type { ShellWindows } from '../shell-windows.ts';
 import { keepWindowOnDisplay } from '../window-geometry.ts';
 import type { WorkspaceWindows } from '../workspace-windows.ts';
 
-/** The window in which a drag ended takes the focus back a moment later. */
+/** When to take the focus again. The window in which a drag ended takes it back a moment later. */
 const FOCUS_RETRY_MS = 120;
 
 export interface DraggedOutWindows {

@@ -100,7 +100,7 @@ export function targetAt(
   return undefined;
 }
 
-/** The names are those that the value's type knows. */
+/** Whether these members of a value are numbers. Their names are those that the value's type knows. */
 function areNumbers<Value, Name extends keyof NonNullable<Value>>(
   value: Value,
   ...names: Name[]

@@ -61,7 +61,10 @@ export function createTabTearOffController(parts: {
     return true;
   }
 
-  /** From front to back: the window that is dragged out of has just been pressed, though not yet heard of as focused. */
+  /**
+   * The windows that could take the tab, from front to back: the window that is dragged out of has just been
+   * pressed, though not yet heard of as focused.
+   */
   async function tabDropTargets({ source, stripRect }: TearOffStart): Promise<DropTarget[]> {
     const others = workspace.workspaceWindows.filter(
       (window) => window !== source && window.state.visible && !window.state.minimized,

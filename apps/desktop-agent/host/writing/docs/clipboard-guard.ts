@@ -34,7 +34,10 @@ export function createClipboardGuard(clipboard: Pick<Clipboard, 'read' | 'format
     return (await textNow()) === lineEndings(text);
   }
 
-  /** `ours` is what was put there meanwhile. Anything else is the person's newer copy, and stays. */
+  /**
+   * Puts back what was in the clipboard. `ours` is what was put there meanwhile. Anything else is the
+   * person's newer copy, and stays.
+   */
   async function restore(saved: ClipboardContent, ours: string): Promise<boolean> {
     try {
       if (!(await holds(ours))) return true;

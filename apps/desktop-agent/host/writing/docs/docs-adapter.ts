@@ -72,7 +72,7 @@ interface Step {
   readonly isBound: () => boolean;
   /** The panel is still open for it, too. */
   readonly isCurrent: () => boolean;
-  /** What is selected was not selected by the person, whose next key would delete it. */
+  /** Whether something is selected that the person did not select. Their next key would delete it. */
   hasSelected: boolean;
 }
 
@@ -92,7 +92,7 @@ export function createDocsAdapter(parts: {
   const reader = createDocumentReader(parts.fetchExport, sleep);
   const hands = createEditorHands({ clipboard, platform, sleep, now, random });
   const states = new WeakMap<EditorSession, SessionState>();
-  /** By view, from a text's capture to its answer. */
+  /** The texts whose answer is awaited, by view. */
   const awaited = new Map<number, Capture>();
   /** All documents share one clipboard and one keyboard. */
   const inTurn = createSequence();
@@ -321,7 +321,7 @@ export function createDocsAdapter(parts: {
     }
   }
 
-  /** A new text goes to the caret, or in a paragraph of its own after what is selected. */
+  /** Finds the place for a new text: at the caret, or in a paragraph of its own after what is selected. */
   async function placeForNew(
     step: Step,
     before: string,
@@ -364,7 +364,10 @@ export function createDocsAdapter(parts: {
     return selected === compare(whole) ? { ok: true, text: whole } : refuse('unsafe');
   }
 
-  /** The paste took the selection away and put nothing there. What was typed since then is never undone. */
+  /**
+   * Brings back what a paste has taken away without putting anything there. What was typed since then is
+   * never undone.
+   */
   async function recover(step: Step, before: string, watch: InputWatch) {
     const { session, view, isBound } = step;
     if (!isBound() || watch.touched()) return false;
@@ -373,7 +376,7 @@ export function createDocsAdapter(parts: {
     return reader.becomes(view, session.binding, compare(before));
   }
 
-  /** The editor selects what it has brought back. */
+  /** Undoes one step, and deselects what the editor has brought back with it. */
   async function undoIn(view: PageView): Promise<void> {
     await hands.undo(view);
     await hands.collapseToEnd(view);
@@ -424,7 +427,7 @@ const namesTab = (binding: string) => new URL(binding).searchParams.has('tab');
 
 const withoutLastBreaks = (text: string) => lineEndings(text).replace(/\n+$/, '');
 
-/** A document has no field for a subject. */
+/** The subject as the beginning of the text. A document has no field for it. */
 function leadOf(subject: unknown): string {
   const isUsable =
     typeof subject === 'string' &&

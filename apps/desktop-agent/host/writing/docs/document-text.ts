@@ -9,7 +9,10 @@ const VERIFY_GAP_MS = 1_500;
 const FIRST_VERIFY_DELAY_MS = 300;
 const VERIFY_ATTEMPTS = 3;
 const MAX_OCCURRENCES = 200;
-/** A throttled or signed-out request is answered with a web page, as if it had gone well. */
+/**
+ * The beginning of a web page. A throttled or signed-out request is answered with one, as if it had gone
+ * well.
+ */
 const WEB_PAGE = /^\s*<\s*(?:!doctype|html|head|body)\b/i;
 const INVISIBLE = /[\u200b-\u200d\u2060\ufeff]/g;
 
@@ -107,7 +110,7 @@ export function createDocumentReader(fetchExport: FetchExport, sleep: (ms: numbe
     return found.state === 'ok' ? found.text : undefined;
   }
 
-  /** The service takes a moment to notice a change. */
+  /** Reads the document several times after a change, which the service takes a moment to notice. */
   async function* readAfterChange(view: PageView, binding: string): AsyncGenerator<string | undefined> {
     for (let attempt = 0; attempt < VERIFY_ATTEMPTS; attempt++) {
       await sleep(attempt === 0 ? FIRST_VERIFY_DELAY_MS : VERIFY_GAP_MS);

@@ -6,7 +6,7 @@ import { compare, selectionText } from './document-text.ts';
 const SELECTION_WAIT_MS = 1_500;
 const POLL_STEP_MS = 25;
 const KEY_GAP_MS = 25;
-/** A busy machine takes its time to tell of a key, and until then it looks like the person's. */
+/** How long a key of ours may take to be told of. Until then it looks like the person's. */
 const OWN_EVENT_GRACE_MS = 3_000;
 /** The longest text that is taken at once: about a page. */
 export const WHOLE_DOCUMENT_MAX_CHARS = 4_000;
@@ -90,13 +90,13 @@ export function createEditorHands(parts: {
     await sleep(2 * KEY_GAP_MS);
   }
 
-  /** The engine takes these as a key press without a key. */
+  /** Copies or pastes by the engine's own command, which it takes as a key press without a key. */
   async function edit(view: PageView, command: 'copy' | 'paste'): Promise<void> {
     held.get(view.id)?.expect({ type: 'keyDown', key: '' });
     await view.edit(command);
   }
 
-  /** What the editor puts beside its own copies. */
+  /** Whether the clipboard has a copy of this editor's, by what that puts beside it. */
   async function isCopiedInDocs(): Promise<boolean> {
     const { html = '' } = await clipboard.read().catch(() => ({ html: '' }));
     return /docs-internal-guid/i.test(html);

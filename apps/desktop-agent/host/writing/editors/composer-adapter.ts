@@ -2,7 +2,10 @@ import type { WritingFieldMetadata } from '#shared/writing/editor.ts';
 import type { HostEvents } from '../../bridge/host-events.ts';
 import { createPageAdapter } from './page-adapter.ts';
 
-/** The host describes the UI's composers itself and asks their page nothing about them. */
+/**
+ * What a composer of the UI is like as a field. The host describes it itself and asks its page nothing about
+ * it.
+ */
 const COMPOSER_FIELD: WritingFieldMetadata = Object.freeze({
   tag: 'textarea',
   spellcheck: true,

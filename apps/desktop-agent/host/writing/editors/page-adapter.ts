@@ -19,7 +19,10 @@ export interface EditorChannel<Command = EditorCommandMessage> {
   pretendFocus?(target: EditorTarget): Promise<Off>;
 }
 
-/** Some editors take no notice of what is selected for them while the keyboard is in our card. */
+/**
+ * The commands before which the editor gets the keyboard. Some take no notice of what is selected for them
+ * while it is in our card.
+ */
 const WRITING_COMMANDS: readonly unknown[] = ['apply', 'undo', 'insert'];
 
 interface Waiting {

@@ -36,14 +36,14 @@ export function createEditPlans(
   }: Pick<TextMeasures, 'differences' | 'differencesAround' | 'differingLetters'>,
 ) {
   const INLINE_FORMATS = 'a[href], b, strong, i, em, u, s, code';
-  /** More would take longer than anybody waits. */
+  /** The most edits that an answer may take. More would take longer than anybody waits. */
   const MOST_EDITS = 60;
   /** Whether lines are several paragraphs without blank lines between them. */
   const isClose = (lines: string) => lines.includes('\n') && !lines.includes('\n\n');
 
   /**
-   * Links and formats with words written anew on both sides of a border: it is a matter of chance which of them will be
-   * on it. The last of the edits comes first.
+   * Finds links and formats with words written anew on both sides of a border: it is a matter of chance which
+   * of them will be on it. The last of the edits comes first.
    */
   function looseFormats(field: FieldHandle, edits: readonly Edit[]): Stretch[] {
     const { parts, text: before } = text.modelIn(field) ?? { parts: [], text: '' };
@@ -70,13 +70,16 @@ export function createEditPlans(
       .map(({ from, to }) => ({ start: from, end: to }));
   }
 
-  /** Those that lie in a part of a text, by their places in it. */
+  /** Those stretches that lie in a part of a text, by their places in it. */
   const within = (stretches: readonly Stretch[], from: number, to: number): Stretch[] =>
     stretches
       .filter(({ start, end }) => from <= start && end <= to)
       .map(({ start, end }) => ({ start: start - from, end: end - from }));
 
-  /** Links and formats stay on their words, also where those were translated, as far as they can be made out. */
+  /**
+   * Plans the edits that turn the old text into the answer. Links and formats stay on their words, also where
+   * those were translated, as far as they can be made out.
+   */
   function planFor(
     field: FieldHandle,
     range: TextRange,
@@ -92,7 +95,7 @@ export function createEditPlans(
       !old.includes('\n\n') &&
       (list !== undefined || isClose(old) || !/[^\n]\n[^\n]/.test(replacement));
     const fresh = list?.text ?? (isSpaced ? joined : replacement);
-    /** Lines that came or went have their places already. */
+    /** Compares the two texts where that is needed. Lines that came or went have their places already. */
     function compare(
       measure: (was: string, is: string, offset: number) => readonly Difference[],
     ): Difference[] {
@@ -135,8 +138,9 @@ export function createEditPlans(
   }
 
   /**
-   * An editor that is still busy takes the same in the second time, when it is given longer. But some of them part no
-   * paragraph in two at a blank line, and some take in nothing but whole ones.
+   * Plans the same change in another way, when an editor didn't take it in. One that is still busy does so
+   * the second time, when it is given longer. But some of them part no paragraph in two at a blank line, and
+   * some take in nothing but whole ones.
    */
   function otherPlanFor(
     field: FieldHandle,
@@ -160,8 +164,8 @@ export function createEditPlans(
   }
 
   /**
-   * Only what differs is written, so that links, formats and lists in the rest stay what they are. The last comes
-   * first: that leaves the places of the others right.
+   * Makes the edits for the differences. Only what differs is written, so that links, formats and lists in
+   * the rest stay what they are. The last comes first: that leaves the places of the others right.
    */
   function editsFor(
     field: FieldHandle,
@@ -211,8 +215,9 @@ export function createEditPlans(
   }
 
   /**
-   * Some editors drop white space at the ends of what is pasted, or make it one that doesn't break, so the letters
-   * beside it go in with it. Where paragraphs are joined, new words behind a link or format would take that on.
+   * Takes the letters beside white space into an edit. Some editors drop it at the ends of what is pasted, or
+   * make it one that doesn't break. Where paragraphs are joined, new words behind a link or format would take
+   * that on.
    */
   function besideSpaces(field: FieldHandle, edit: Edit): Edit[] {
     const model = text.modelIn(field);
@@ -258,7 +263,10 @@ export function createEditPlans(
     ];
   }
 
-  /** A line that came between a table and what follows goes to the latter, and not into the last cell. */
+  /**
+   * Moves a change below a table. A line that came between that and what follows goes to the latter, and not
+   * into the last cell.
+   */
   function belowTable(
     field: FieldHandle,
     found: Difference,
@@ -277,7 +285,10 @@ export function createEditPlans(
     return { start, end, newStart, newEnd };
   }
 
-  /** Of a word that is a link, or formatted, in part only the letters that differ are written, where that keeps it so. */
+  /**
+   * Narrows a change to the letters that differ, for a word that is a link, or formatted, in part, where that
+   * keeps it so.
+   */
   function withinPart(
     field: FieldHandle,
     found: Difference,
@@ -294,7 +305,10 @@ export function createEditPlans(
     return isInOne(letters) ? letters : found;
   }
 
-  /** Blank lines have no text to select, so a change there goes on to the next that has some. */
+  /**
+   * Extends a change to where text can be selected. Blank lines have none, so one there goes on to the next
+   * line that has some.
+   */
   function betweenParts(field: FieldHandle, found: Difference, old: string, offset: number): Difference {
     const model = text.modelIn(field);
     let { start, end, newStart, newEnd } = found;
@@ -309,9 +323,9 @@ export function createEditPlans(
   }
 
   /**
-   * Editors give a new text the link and format of what stands left of it, or right of it at a line's start. Where those
-   * begin or end with the old words, the new ones go in behind its first letter, which goes when they are there, unless
-   * they begin with it, too.
+   * Keeps new text out of a link or format beside it. Editors give it that of what stands left of it, or
+   * right of it at a line's start. Where those begin or end with the old words, the new ones go in behind its
+   * first letter, which goes when they are there, unless they begin with it, too.
    */
   function withinFormat(field: FieldHandle, found: Edit): Edit[] {
     const edit = besideFormat(field, found);
@@ -340,7 +354,10 @@ export function createEditPlans(
     ];
   }
 
-  /** New words right behind a link or format go in with the letter that follows, which has none. */
+  /**
+   * Takes the next letter into an edit behind a link or format. New words there go in with it, as it has
+   * none.
+   */
   function besideFormat(field: FieldHandle, edit: Edit): Edit {
     const { start, end, text: old, replacement } = edit;
     const model = text.modelIn(field);
@@ -357,7 +374,10 @@ export function createEditPlans(
     return { start, end: end + letter.length, text: letter, replacement: replacement + letter };
   }
 
-  /** Where a line begins or ends there is no such letter. The link or format is pasted again, as somebody would copy it. */
+  /**
+   * Takes a copy of the link or format into an edit, where a line begins or ends and there is no such letter.
+   * The link or format is pasted again, as somebody would copy it.
+   */
   function withCopy(field: FieldHandle, edit: Edit, model: TextModel, { node, from, to }: TextPart): Edit {
     const words = model.text.slice(from, to);
     let copy: Node = new Text(words);
@@ -378,8 +398,8 @@ export function createEditPlans(
   }
 
   /**
-   * What stands between is written anew, too, and loses its formats: as little as possible, better no link or format, and
-   * no line's end.
+   * Joins the two differences that lie closest. What stands between is written anew, too, and loses its
+   * formats: as little as possible, better no link or format, and no line's end.
    */
   function joinNearest(field: FieldHandle, found: Difference[], old: string, offset: number): void {
     const formatted = (text.modelIn(field)?.parts ?? []).filter(({ node }) =>
@@ -397,7 +417,10 @@ export function createEditPlans(
     found.splice(nearest, 2, { ...next, start: one.start, newStart: one.newStart });
   }
 
-  /** Browsers drop a space that is left alone between a line's start and a link or bold word: it is written, too. */
+  /**
+   * Takes a lone space into an edit. Browsers drop one that is left alone between a line's start and a link
+   * or bold word: it is written, too.
+   */
   function withLoneSpaces(field: FieldHandle, edit: Edit): Edit {
     const model = text.modelIn(field);
     const part = model?.parts.find(({ from, to }) => from <= edit.start && edit.end <= to);

@@ -23,19 +23,29 @@ export type EditorInput = ReturnType<typeof createEditorInput>;
  * Runs in websites as source text.
  */
 export function createEditorInput(text: FieldText, lists: Lists, { elementOf, select }: FieldPlaces) {
-  /** Some editors take back what they didn't do themselves, a moment later. */
+  /**
+   * How long to wait after a change. Some editors take back what they didn't do themselves, a moment later.
+   */
   const SETTLED_MS = 50;
   const MOST_LOOKS = 6;
   const MOST_ATTEMPTS = 3;
-  /** Editors that draw a change late hear of the next selection that late, too. */
+  /**
+   * How long to wait after a selection. Editors that draw a change late hear of the next one that late, too.
+   */
   const HEARD_MS = 120;
-  /** An editor's answer to an event may take that many of the engine's turns, in which no key comes between. */
+  /** How many turns of the engine an editor's answer to an event may take. No key comes between them. */
   const TURNS = 8;
-  /** Most editors begin a new paragraph at a blank line, these at each line break: a blank line stays empty in them. */
+  /**
+   * Editors that begin a new paragraph at each line break. Most do so at a blank line, which stays empty in
+   * these.
+   */
   const partedByLines = new WeakSet<Element>();
-  /** What is pasted into a link or format of these is no part of it, unless it brings that along. */
+  /**
+   * Editors in which a text that is pasted into a link or format is no part of it, unless it brings that
+   * along.
+   */
   const pastedPlain = new WeakSet<Element>();
-  /** These draw a change some time after it. */
+  /** Editors that draw a change some time after it. */
   const takingTime = new WeakSet<Element>();
 
   /** Editors in which a text at a link's end is no part of it. */
@@ -49,7 +59,7 @@ export function createEditorInput(text: FieldText, lists: Lists, { elementOf, se
     for (let turn = 0; turn < TURNS; turn++) await undefined;
   }
 
-  /** An editor draws its text in its own time. */
+  /** Waits until the field's text is as wanted. An editor draws it in its own time. */
   async function becomes(field: FieldHandle, isWanted: (now: string) => boolean): Promise<boolean> {
     await reactions();
     for (let look = 0; look < MOST_LOOKS; look++) {
@@ -62,7 +72,10 @@ export function createEditorInput(text: FieldText, lists: Lists, { elementOf, se
   const placeOfSelection = ({ element }: FieldHandle): Element =>
     elementOf(getSelection()?.anchorNode ?? element) ?? element;
 
-  /** Editors with a text of their own would hear of it from the browser, but only after the next key. */
+  /**
+   * Tells an editor what is selected. One with a text of its own would hear of it from the browser, but only
+   * after the next key.
+   */
   async function tellOfSelection(field: FieldHandle): Promise<void> {
     if (field.kind !== 'contenteditable') return;
     document.dispatchEvent(new Event('selectionchange'));
@@ -72,7 +85,7 @@ export function createEditorInput(text: FieldText, lists: Lists, { elementOf, se
     placeOfSelection(field).dispatchEvent(new InputEvent('beforeinput', event));
   }
 
-  /** While an editor is still drawing it may put its own selection back. */
+  /** Selects until it stays so. While an editor is still drawing it may put its own selection back. */
   async function selectFirmly(field: FieldHandle, range: TextRange): Promise<boolean> {
     const selection = () => `${text.caret(field)} ${getSelection()}`;
     for (let attempt = 0; attempt < MOST_ATTEMPTS; attempt++) {
@@ -84,7 +97,9 @@ export function createEditorInput(text: FieldText, lists: Lists, { elementOf, se
     return true;
   }
 
-  /** Editors may make one new paragraph where a blank line parts two. */
+  /**
+   * Whether a text went in as it was meant. Editors may make one new paragraph where a blank line parts two.
+   */
   function isWrittenAs(after: string, body: string, rest: string, replacement: string): boolean {
     const start = body.length - replacement.length;
     const joined = (part: string) => part.replace(/\n+/g, '\n');
@@ -98,8 +113,9 @@ export function createEditorInput(text: FieldText, lists: Lists, { elementOf, se
   }
 
   /**
-   * Some editors put what is written at a link's end behind it. There the new words go in before the link's last letter,
-   * which goes when they are there, unless they end with it, too.
+   * Keeps new words in the link that they end. Some editors put what is written at its end behind it. There
+   * the new words go in before the link's last letter, which goes when they are there, unless they end with
+   * it, too.
    */
   function withinLink(field: FieldHandle, edit: Edit): Edit[] {
     const { start, end, text: old, replacement, markup } = edit;
@@ -116,8 +132,8 @@ export function createEditorInput(text: FieldText, lists: Lists, { elementOf, se
   }
 
   /**
-   * Where text goes in or out, spaces beside the links and formats around it may become ones that don't break. Editors
-   * that undo this do so around the caret, when they hear of new text.
+   * Makes spaces ordinary again. Where text goes in or out, those beside the links and formats around it may
+   * become ones that don't break. Editors that undo this do so around the caret, when they hear of new text.
    */
   function tidySpaces(field: FieldHandle, wanted: string): void {
     const now = text.read(field);
@@ -126,11 +142,17 @@ export function createEditorInput(text: FieldText, lists: Lists, { elementOf, se
         placeOfSelection(field).dispatchEvent(new InputEvent('input', { bubbles: true, composed: true }));
   }
 
-  /** Some editors leave the last line break of what is deleted, where a line begins behind it. */
+  /**
+   * Whether an editor has left a line break behind. Some leave the last one of what is deleted, where a line
+   * begins behind it.
+   */
   const isLineLeft = (after: string, { text: old, replacement }: Edit, body: string, rest: string) =>
     !replacement && old.endsWith('\n') && text.isAlike(after, `${body}\n${rest}`);
 
-  /** False as soon as one has no effect, or no more are wanted. `steps` counts those that were tried. */
+  /**
+   * Makes the edits one after the other. False as soon as one has no effect, or no more are wanted. `steps`
+   * counts those that were tried.
+   */
   async function enterAll(
     field: ChangingField,
     edits: readonly Edit[],
@@ -183,7 +205,10 @@ export function createEditorInput(text: FieldText, lists: Lists, { elementOf, se
     return true;
   }
 
-  /** Some editors keep a text to go back to only when they hear of typing before it happens: here, of none. */
+  /**
+   * Tells an editor that something will be typed. Some keep a text to go back to only when they hear of that
+   * before it happens: here, of none.
+   */
   async function announceTyping(field: FieldHandle, { end }: Edit): Promise<void> {
     if (!select(field, { start: end, end, text: '' })) return;
     await tellOfSelection(field);
@@ -193,8 +218,8 @@ export function createEditorInput(text: FieldText, lists: Lists, { elementOf, se
   }
 
   /**
-   * As if it were pasted over the selection: that way editors that keep a text of their own take it in. Where nobody
-   * does, the browser types it.
+   * Enters a text as if it were pasted over the selection: that way editors that keep a text of their own
+   * take it in. Where nobody does, the browser types it.
    */
   async function enter(field: FieldHandle, edit: Edit, way?: WayOfItems): Promise<void> {
     const { isParagraphs, markup } = edit;
@@ -244,12 +269,12 @@ export function createEditorInput(text: FieldText, lists: Lists, { elementOf, se
     if (field.kind === 'contenteditable') tellOfStep();
   }
 
-  /** New words that have to be in the same link and format as what stands before them. */
+  /** Whether new words have to be in the same link and format as what stands before them. */
   function isWithinFormat(field: FieldHandle, { start, replacement, markup }: Edit): boolean {
     return Boolean(replacement && !replacement.includes('\n') && !markup) && text.goesOn(field, start);
   }
 
-  /** With the links and formats that stand there, as if it had been copied from them. */
+  /** The new words with the links and formats that stand there, as if they had been copied from them. */
   function asCopied(field: FieldHandle, { start, replacement }: Edit): string {
     const before = text.modelIn(field)?.parts.find(({ from, to }) => from < start && start <= to);
     const place = document.createElement('div');
@@ -280,7 +305,10 @@ export function createEditorInput(text: FieldText, lists: Lists, { elementOf, se
     return text.goesOn(field, edit.start) || !document.execCommand('undo') || !select(field, edit);
   }
 
-  /** Browsers put words with a space behind a link that they would end, unless its last letter is still there. */
+  /**
+   * Whether the last letter of a link has to stay for now. Browsers put words with a space behind a link that
+   * they would end, unless it is still there.
+   */
   function keepsLinkOpen(): boolean {
     const selection = getSelection();
     const { anchorNode, focusNode, focusOffset } = selection ?? {};
@@ -290,7 +318,10 @@ export function createEditorInput(text: FieldText, lists: Lists, { elementOf, se
     return true;
   }
 
-  /** Editors that draw their text themselves break when the browser takes away elements of theirs. */
+  /**
+   * Whether an editor has deleted the selection itself, by a key. Those that draw their text themselves break
+   * when the browser takes away elements of theirs.
+   */
   async function isDeletedByKey(field: FieldHandle): Promise<boolean> {
     const { anchorNode, focusNode } = getSelection() ?? {};
     if (field.kind !== 'contenteditable' || anchorNode === focusNode) return false;
@@ -304,7 +335,10 @@ export function createEditorInput(text: FieldText, lists: Lists, { elementOf, se
     return text.read(field) !== before;
   }
 
-  /** Editors that know of no line break but their own take the keys for one. */
+  /**
+   * Whether an editor has made a line break itself, by the keys for one. Those that know of none but their
+   * own do.
+   */
   async function isBrokenByKey(field: FieldHandle): Promise<boolean> {
     const event = { bubbles: true, cancelable: true, composed: true };
     const keys = { key: 'Enter', code: 'Enter', keyCode: 13, shiftKey: true };
@@ -315,7 +349,10 @@ export function createEditorInput(text: FieldText, lists: Lists, { elementOf, se
     return isTaken;
   }
 
-  /** AI Write's own keys open its panel, where the key comes up. With it down, editors paste without formats. */
+  /**
+   * Tells the editor that Shift is up. AI Write's own keys open its panel, where the key comes up. With it
+   * down, editors paste without formats.
+   */
   function releaseShift(field: FieldHandle): void {
     const shift = {
       bubbles: true,

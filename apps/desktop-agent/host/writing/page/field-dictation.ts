@@ -45,7 +45,10 @@ export function createFieldToolsDictation(parts: {
     return /^https?:$/.test(top?.protocol ?? '') && top?.origin === own?.origin;
   }
 
-  /** The place is pinned in the page before anybody speaks, and everything is judged again before the text goes in. */
+  /**
+   * Opens a dictation into a field. The place is pinned in the page before anybody speaks, and everything is
+   * judged again before the text goes in.
+   */
   async function open({ view, frame }: WritingSender, { editorId, field, rect }: DictateRequest) {
     const sender = { view, frame };
     if (!available(sender, field) || !inputGate.consume(view.id)) return { ok: false };

@@ -12,7 +12,7 @@ export type FieldPlaces = ReturnType<typeof createFieldPlaces>;
  * Runs in websites as source text.
  */
 export function createFieldPlaces(text: FieldText) {
-  /** What a replacement by plain text would delete for good. */
+  /** Elements that a replacement by plain text would delete for good. */
   const ATOMIC_CONTENT = new Set(
     'IMG VIDEO AUDIO CANVAS SVG OBJECT EMBED IFRAME INPUT TEXTAREA SELECT BUTTON HR'.split(' '),
   );
@@ -52,7 +52,10 @@ export function createFieldPlaces(text: FieldText) {
     return range;
   }
 
-  /** Some editors put an empty element that cannot be edited where they draw the mark of a list's item. */
+  /**
+   * Whether a node holds something that would be lost. Some editors put an empty element that cannot be
+   * edited where they draw the mark of a list's item.
+   */
   function isContent(node: Node): boolean {
     if (node.textContent?.trim()) return true;
     return (
@@ -61,20 +64,23 @@ export function createFieldPlaces(text: FieldText) {
     );
   }
 
-  /** Some editors put one beside a line break, for the caret to have a place. */
+  /**
+   * Whether a picture shows nothing. Some editors put such a one beside a line break, for the caret to have a
+   * place.
+   */
   const isEmptyPicture = (element: Element) =>
     element instanceof HTMLImageElement &&
     element.className !== '' &&
     element.offsetWidth === 0 &&
     [...element.attributes].every(({ name, value }) => name === 'class' || !value);
 
-  /** What some editors draw around a table whose cells can be edited. */
+  /** Whether a node is what some editors draw around a table whose cells can be edited. */
   function isTableFrame(node: Node): boolean {
     const own = elementOf(node)?.closest<HTMLElement>('[contenteditable]');
     return own?.contentEditable === 'false' && isEditable(own.querySelector('td, th'));
   }
 
-  /** The cells of such a table are editors of their own. */
+  /** The outermost editor around a node. The cells of such a table are editors of their own. */
   function hostAround(node: Node): Element | null {
     let host = elementOf(node);
     while (host && isEditable(host.parentElement)) host = host.parentElement;
@@ -185,7 +191,10 @@ export function createFieldPlaces(text: FieldText) {
     return text.selected(field) ?? (at === undefined ? undefined : { start: at, end: at });
   }
 
-  /** Nobody's next key may meet a selection of ours. Whoever has gone into another field stays there. */
+  /**
+   * Gives the person's selection back. Nobody's next key may meet one of ours. Whoever has gone into another
+   * field stays there.
+   */
   function reselect(field: FieldHandle, { start, end }: Selected): void {
     if (field.kind !== 'contenteditable') {
       field.element.setSelectionRange(start, end);

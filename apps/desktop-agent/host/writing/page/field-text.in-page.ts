@@ -46,24 +46,27 @@ export function createFieldText(
   const BLOCK_TAGS = new Set(
     'DIV P LI UL OL BLOCKQUOTE H1 H2 H3 H4 H5 H6 PRE TR TD TH TABLE SECTION ARTICLE'.split(' '),
   );
-  /** Editors put them around any text. */
+  /** Tags without a meaning of their own. Editors put them around any text. */
   const PLAIN_TAGS = new Set('SPAN FONT'.split(' '));
-  /** Some editors put characters that nobody sees into an empty paragraph, and behind a link's text. */
+  /** Characters that nobody sees. Some editors put them into an empty paragraph, and behind a link's text. */
   const FILLER = /\uFEFF+$/;
   /** What some editors put in place of the lines that are far from the screen. */
   const UNDRAWN_LINES = '.cm-gap';
-  /** A new line in it would begin the text below. */
+  /** The title of a document in such an editor. A new line in it would begin the text below. */
   const TITLE = '.editor-post-title__input';
-  /** Each paragraph is a field of its own in these editors, and a new one would stand outside of it. */
+  /** Editors in which each paragraph is a field of its own. A new one would stand outside of it. */
   const BLOCKS = `.ce-block [contenteditable], .block-editor-rich-text__editable, ${TITLE}`;
   const SIGNATURE = '.gmail_signature, [data-smartmail="gmail_signature"]';
   /** What announces a signature in a mail's text, whoever wrote the mail program. */
   const SIGNATURE_LINE = /\n--[ \xA0]$/m;
-  /** "On 21/12/2026 at 10:00, Anna wrote:" stands above the message that it belongs to, sometimes on two lines. */
+  /** The line above a quoted message, as in "On 21/12/2026 at 10:00, Anna wrote:", sometimes two. */
   const INTRODUCTION = /\n.*(?:\d[.:/-]\d|\d{4}|@).*(?:\n(?:<\S+> )?\S+)?:\s*$/;
   const LONGEST_INTRODUCTION = 400;
 
-  /** While one command is answered the page cannot change, so one scan serves all its questions. */
+  /**
+   * The texts that were read for the present command. The page cannot change while that is answered, so one
+   * scan serves all its questions.
+   */
   let scans: Map<Element, TextModel> | undefined;
 
   function withOneScan<Answer>(work: () => Answer): Answer {
@@ -81,17 +84,20 @@ export function createFieldText(
     return model;
   }
 
-  /** Only a rich editor's text has pieces. */
+  /** The text of a rich editor, with its pieces. No other field has any. */
   function modelIn({ kind, element }: FieldHandle): TextModel | undefined {
     return kind === 'contenteditable' ? modelOf(element) : undefined;
   }
 
   const isBlock = ({ element }: FieldHandle) => element.matches(BLOCKS);
 
-  /** Else its lines are all that it has. */
+  /** Whether a field has paragraphs. Else its lines are all that it has. */
   const hasParagraphs = (field: FieldHandle) => field.kind === 'contenteditable' && !isBlock(field);
 
-  /** A new line of a title, or of a list that is one block, would become a block, too. */
+  /**
+   * Whether a field can take new lines. One of a title, or of a list that is one block, would become a block,
+   * too.
+   */
   const takesLines = (field: FieldHandle) =>
     !isBlock(field) || !(field.element.matches(TITLE) || field.element.querySelector('li'));
 
@@ -109,7 +115,10 @@ export function createFieldText(
     return element.checkVisibility({ checkVisibilityCSS: true, visibilityProperty: true });
   }
 
-  /** What an item of a list is ticked off with, and its label: a mark that the editor draws, as a bullet is. */
+  /**
+   * Whether a node is what an item of a list is ticked off with, or its label: a mark that the editor draws,
+   * as a bullet is.
+   */
   function isTickBox(node: Node, root: Element): boolean {
     const element = node instanceof HTMLElement ? node : node.parentElement;
     if (!element || element.isContentEditable) return false;
@@ -142,7 +151,10 @@ export function createFieldText(
       lastBlock = block;
       if (!blocks.has(block)) blocks.set(block, text.length);
     }
-    /** What an empty editor says to whoever will write there lies over its text, and no press reaches it. */
+    /**
+     * Whether a node is a hint. What an empty editor says to whoever will write there lies over its text, and
+     * no press reaches it.
+     */
     function isHint(node: Node): boolean {
       if (!(node instanceof HTMLElement) || node.isContentEditable) return false;
       const own = node.closest('[contenteditable="false"]');
@@ -150,7 +162,7 @@ export function createFieldText(
       const { position, pointerEvents } = getComputedStyle(own);
       return position === 'absolute' && pointerEvents === 'none';
     }
-    /** Browsers end a block with one that shows nothing. */
+    /** Whether a line break only ends its block. Browsers put one there that shows nothing. */
     function isTrailing(lineBreak: Node, block: Element): boolean {
       for (let node: Node | null = lineBreak; node && node !== block; node = node.parentNode)
         for (let next = node.nextSibling; next; next = next.nextSibling) if (!isHint(next)) return false;
@@ -216,8 +228,8 @@ export function createFieldText(
   }
 
   /**
-   * Editors often store a space beside a link or a chip as one that doesn't break, and some keep a place for the caret
-   * with one that has no width.
+   * Whether two texts are the same but for their spaces. Editors often store one beside a link or a chip as
+   * one that doesn't break, and some keep a place for the caret with one that has no width.
    */
   function isAlike(one: string, other: string): boolean {
     const [plain, otherPlain] = [one, other].map((each) =>
@@ -277,7 +289,10 @@ export function createFieldText(
     return Boolean(quote) && quote !== root && root.contains(quote as Node);
   }
 
-  /** A draft ends at the first quotation: the person may have gone on writing below it. */
+  /**
+   * Whether there is text below a quotation. A draft ends at the first one: the person may have gone on
+   * writing below it.
+   */
   function hasTextBelowQuote({ kind, element: root }: FieldHandle): boolean {
     const parts = kind === 'contenteditable' ? modelOf(root).parts.map(({ node }) => node) : [];
     const first = parts.findIndex((node) => isQuoted(node, root));
@@ -299,7 +314,10 @@ export function createFieldText(
     return { start: 0, end: text.length, text };
   }
 
-  /** In plain text a quoted message has marks, and the answer stands above or below it. */
+  /**
+   * The person's own part of a plain text. A quoted message has marks there, and the answer stands above or
+   * below it.
+   */
   function plainDraft(whole: string): TextRange {
     const unsigned = withoutSignature(whole);
     const lines = unsigned.split('\n');

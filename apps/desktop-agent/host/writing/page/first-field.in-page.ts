@@ -10,7 +10,10 @@ export type PageProgram = (host: PageConnection, isOpening: boolean) => void;
  * Runs in websites as source text, unseen by them.
  */
 export function awaitFirstField(host: PageConnection, request: string, entry: string): void {
-  /** The host refuses a page that it doesn't know yet, as after a restart. Then the next of them asks again. */
+  /**
+   * The events at which the host is asked for the program. It refuses a page that it doesn't know yet, as
+   * after a restart. Then the next of them asks again.
+   */
   const OCCASIONS = ['focusin', 'keydown'];
   // Editors write into blank frames, which are of their page's origin.
   if (!/^https?:/.test(origin) || !isOwnPage()) return;

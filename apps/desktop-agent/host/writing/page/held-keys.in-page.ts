@@ -56,7 +56,7 @@ export function createHeldKeys(
     u: 'underline',
     x: 'cut',
   };
-  /** Since the last change began. */
+  /** Whether the person has typed since the last change began. */
   let hasTyped = false;
   /** Where a key takes the caret, and how far with Control held. */
   const MOVES: Record<string, readonly [direction: string, by: string, byFar: string]> = {
@@ -82,7 +82,7 @@ export function createHeldKeys(
     let accent = '';
     let lastKey = '';
     let lastCode = '';
-    /** After a composition that was kept out of the text. */
+    /** Selects again what was selected before a composition that was kept out of the text. */
     let reselect = () => {};
     const person: Person = {
       hasActed: false,
@@ -125,7 +125,10 @@ export function createHeldKeys(
       const input = { bubbles: true, cancelable: true, composed: true, inputType: 'insertText', data };
       held?.push(new InputEvent('beforeinput', input));
     }
-    /** Without a selection the browser has no place for what an input method puts together, and gives it up. */
+    /**
+     * Keeps a composition out of the text. Without a selection the browser has no place for what an input
+     * method puts together, and gives it up.
+     */
     function keepOut({ data }: InputEvent): void {
       const selection = keyboardHolder()?.ownerDocument.getSelection();
       const putBack = placeOfKeyboard();
@@ -183,7 +186,7 @@ export function createHeldKeys(
     }
   }
 
-  /** As the keyboard would have made it of both. */
+  /** A letter with its accent, as the keyboard would have made it of both. */
   function withAccent(text: string, accent: string): string {
     const mark = ACCENTS[accent] ?? '';
     if (text.normalize('NFD').includes(mark)) return text;
@@ -205,7 +208,10 @@ export function createHeldKeys(
     }
   }
 
-  /** To where the person writes, when that is another field: a change needs the keyboard for a moment. */
+  /**
+   * The way back to where the person writes, when that is another field: a change needs the keyboard for a
+   * moment.
+   */
   function wayBack({ element }: FieldHandle): (() => void) | undefined {
     const focused = keyboardHolder();
     if (!focused || element.contains(focused)) return undefined;
@@ -281,7 +287,7 @@ export function createHeldKeys(
     );
   }
 
-  /** What is in the clipboard can be read only while the event lasts. */
+  /** The event with a copy of what is in the clipboard, which can be read only while the event lasts. */
   function withOwnData({ clipboardData: from }: ClipboardEvent): ClipboardEvent {
     const clipboardData = new DataTransfer();
     for (const type of ['text/plain', 'text/html']) {

@@ -120,7 +120,7 @@ export function createLaunchToolbar({ hasBox }: Pick<Fields, 'hasBox'>, actions:
     return { host, root, tools, dictate, write, hint, offered };
   }
 
-  /** Acts for a person only, and leaves the keyboard where it is. */
+  /** A button that acts for a person only, and leaves the keyboard where it is. */
   function button(label: string, act: () => void): HTMLButtonElement {
     const made = document.createElement('button');
     made.type = 'button';

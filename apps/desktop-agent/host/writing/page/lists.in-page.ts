@@ -49,11 +49,11 @@ export type Lists = ReturnType<typeof createLists>;
  */
 export function createLists(text: FieldText, { likeness }: Pick<TextMeasures, 'likeness'>) {
   const LEAST_LIKENESS = 0.5;
-  /** Of two lines that have nothing in common, and may be each other's translation. */
+  /** What it is worth to match two lines that have nothing in common, and may be each other's translation. */
   const UNLIKE = 0.01;
-  /** Longer texts take too long to compare. */
+  /** The most pairs of lines that are compared. Longer texts take too long. */
   const MOST_PAIRS = 10_000;
-  /** Old lines, and the new ones that they become. */
+  /** How many old lines may become how many new ones. */
   const STEPS = [
     [1, 1],
     [1, 2],
@@ -133,8 +133,8 @@ export function createLists(text: FieldText, { likeness }: Pick<TextMeasures, 'l
   const isSentence = (line: Line | undefined) => /[.!?。！？]\s*$/.test(line?.text ?? '');
 
   /**
-   * Which old line has become which new one, in order; the others went or came. Those that have nothing in common belong
-   * together, too, where they may be translations.
+   * Finds out which old line has become which new one, in order; the others went or came. Those that have
+   * nothing in common belong together, too, where they may be translations.
    */
   function matchLines(old: readonly OldLine[], fresh: readonly Line[]): Match[] {
     const hasCloseLines = fresh.some(({ isApart }, line) => line > 0 && !isApart);
@@ -190,7 +190,10 @@ export function createLists(text: FieldText, { likeness }: Pick<TextMeasures, 'l
     return outsideLists(old, fresh, matches);
   }
 
-  /** A sentence that has taken in a list and a line beside it stands in the place of that line. */
+  /**
+   * Moves matches out of lists. A sentence that has taken in a list and a line beside it stands in the place
+   * of that line.
+   */
   function outsideLists(old: readonly OldLine[], fresh: readonly Line[], matches: readonly Match[]): Match[] {
     let free = 0;
     return matches.map((match, index) => {
@@ -208,8 +211,8 @@ export function createLists(text: FieldText, { likeness }: Pick<TextMeasures, 'l
   }
 
   /**
-   * A new line beside an item is one, too, unless a blank line parts them. Where there are blank lines between items,
-   * they mean nothing.
+   * Which new lines are items. One beside an item is, too, unless a blank line parts them. Where there are
+   * blank lines between items, they mean nothing.
    */
   function itemsAmong(old: readonly OldLine[], fresh: readonly Line[], matches: readonly Match[]): boolean[] {
     const areItems: (boolean | undefined)[] = fresh.map(() => undefined);
@@ -225,8 +228,8 @@ export function createLists(text: FieldText, { likeness }: Pick<TextMeasures, 'l
   }
 
   /**
-   * An editor draws the marks of its lists itself, so an answer that brings them would show both. Those of other lines
-   * stay: they are all that is seen of a new list.
+   * The answer without the marks of lists. An editor draws those itself, so an answer that brings them would
+   * show both. Those of other lines stay: they are all that is seen of a new list.
    */
   function withoutMarks(field: FieldHandle, { start, end, text: was }: TextRange, answer: string): string {
     const old = linesIn(field, start, end);
@@ -266,7 +269,10 @@ export function createLists(text: FieldText, { likeness }: Pick<TextMeasures, 'l
     };
   }
 
-  /** Undefined without a list or table, and where each line has its place already. */
+  /**
+   * Plans how the lines of lists and tables get their places. Undefined without a list or table, and where
+   * each line has its place already.
+   */
   function planFor(field: FieldHandle, range: TextRange, answer: string): ListPlan | undefined {
     if (field.kind !== 'contenteditable') return undefined;
     if (!range.text) return planBelow(field, range.start, answer);
@@ -284,7 +290,7 @@ export function createLists(text: FieldText, { likeness }: Pick<TextMeasures, 'l
     const placed: boolean[] = [];
     const later: { line: number; text: string }[] = [];
     let planned = '';
-    /** New lines with what parts them. Beside an item, all begin as items. */
+    /** Adds new lines to the plan, with what parts them. Beside an item, all begin as items. */
     function write(from: number, to: number, isBesideItem = false): void {
       for (let line = from; line < to; line++) {
         const isPlain = !areItems[line] && !areItems[line - 1];
@@ -346,7 +352,7 @@ export function createLists(text: FieldText, { likeness }: Pick<TextMeasures, 'l
     return { text: planned, kept, moved, areItems: placed, later };
   }
 
-  /** In how many lists each line is. */
+  /** Tells in how many lists each line is. */
   const depthsIn = (field: FieldHandle) =>
     linesIn(field, 0, text.read(field).length)
       .map(({ depth }) => depth)

@@ -77,17 +77,23 @@ export function createTextChanges(
   const LONGEST_SUBJECT = 200;
   const LONGEST_DICTATION = 100_000;
   const DICTATION_LASTS_MS = 180_000;
-  /** The host waits longer, so that it hears whether the old text is back. */
+  /**
+   * How long entering an answer may take. The host waits longer, so that it hears whether the old text is
+   * back.
+   */
   const LONGEST_ENTRY_MS = 20_000;
   const WORD_FORMATS = ['a[href]', 'b, strong', 'i, em', 'u', 's', 'code'];
   const LINE_FORMATS = 'li, h1, h2, h3, h4, h5, h6';
 
   let capture: Capture | undefined;
-  /** In their order, as far as they still stand. */
+  /** The changes that were made, in their order, as far as they still stand. */
   const made: Change[] = [];
-  /** Those that were taken back, the next to be done again at the end. */
+  /** The changes that were taken back, the next to be done again at the end. */
   const takenBack: UndoneChange[] = [];
-  /** The person has written since. An undo is of their words then, even where those have gone again. */
+  /**
+   * Whether the person has written since the last change. An undo is of their words then, even where those
+   * have gone again.
+   */
   let isCovered = false;
   let chosen: Chosen | undefined;
   /** The answer that goes in now. */
@@ -111,8 +117,9 @@ export function createTextChanges(
   }
 
   /**
-   * After a change to a selection, or its undo, the next one is meant for the same words, until the person goes
-   * elsewhere. They are not selected again, because the next key would delete them.
+   * The text that the next change is meant for. After one to a selection, or its undo, these are the same
+   * words, until the person goes elsewhere. They are not selected again, because the next key would delete
+   * them.
    */
   function scopeIn(field: FieldHandle, choice: ScopeChoice): Scope {
     const scope = text.scope(field, choice);
@@ -237,7 +244,9 @@ export function createTextChanges(
     };
   }
 
-  /** Not where an item of a list or a heading went with its words. */
+  /**
+   * Whether links or formats were lost, other than with their words, as in an item of a list or a heading.
+   */
   function areLost(before: ReturnType<typeof formatsOf>, after: ReturnType<typeof formatsOf>): boolean {
     const isFewer = after.words.some((count, format) => count < (before.words[format] ?? 0));
     return isFewer || (after.lines < before.lines && after.plainLines > before.plainLines);
@@ -255,7 +264,10 @@ export function createTextChanges(
     return isUsable ? subject.trim() : '';
   }
 
-  /** Only where the site is known: on others a subject is never guessed to belong anywhere. */
+  /**
+   * The field for the subject of a mail. Only where the site is known: on others a subject is never guessed
+   * to belong anywhere.
+   */
   function subjectFieldFor({ kind, element }: FieldHandle): HTMLInputElement | undefined {
     if (kind === 'input' || location.origin !== mailOrigin) return undefined;
     const found = element.closest('[role="dialog"]')?.querySelector('input[name="subjectbox"]');
@@ -274,7 +286,8 @@ export function createTextChanges(
   }
 
   /**
-   * The person's own undo takes back all of a change, in one go. Left to the browser, it would be one place at a time.
+   * Takes back all of a change in one go, when the person undoes it themselves. Left to the browser, it would
+   * be one place at a time.
    */
   async function undoByHand(field: ChangingField): Promise<void> {
     // What stands in another field is not the editor's to take back.
@@ -316,7 +329,7 @@ export function createTextChanges(
     return next && text.isAlike(next.before, text.read(field)) ? next : undefined;
   }
 
-  /** In one go, too. */
+  /** Does a change again when the person redoes it, in one go, too. */
   async function redoByHand(field: ChangingField): Promise<void> {
     const next = nextChange(field);
     if (!next) return;
@@ -329,7 +342,7 @@ export function createTextChanges(
     if (text.isAlike(next.after, text.read(field))) made.push(next);
   }
 
-  /** The person undoes or redoes something by themselves. */
+  /** Keeps up with the person when they undo or redo something by themselves. */
   function followHistory(field: ChangingField): Promise<void> {
     return rewind(field, () => {
       isCovered = false;
@@ -391,29 +404,35 @@ export function createTextChanges(
     dictate,
     canUndo: (field: FieldHandle) => lastChange(field) !== undefined,
     canRedo: (field: FieldHandle) => nextChange(field) !== undefined,
-    /** A text was captured, and its answer hasn't come. */
+    /** Whether a text was captured, and its answer hasn't come. */
     isAwaited: () => capture !== undefined,
-    /** None will come any more. */
+    /** Notes that no answer will come any more. */
     settle(): void {
       capture = undefined;
     },
-    /** The person wants the old text after all, although the answer may be going in. */
+    /** Stops an answer that may be going in: the person wants the old text after all. */
     callOff(): void {
       if (entering) entering.isCalledOff = true;
     },
-    /** An undo while an answer goes in is of all of it, unless they have typed since. Tells whether it was. */
+    /**
+     * Takes an undo while an answer goes in as one of all of it, unless they have typed since. Tells whether
+     * it was.
+     */
     undoEntering(): boolean {
       if (!entering || hasTyped()) return false;
       entering.isCalledOff = true;
       entering.isUndone = true;
       return true;
     },
-    /** Somebody else changed the text. */
+    /** Notes that somebody else changed the text. */
     edited(): void {
       isCovered = true;
       takenBack.length = 0;
     },
-    /** The browser has one history for all fields of a page, and would now take back what was typed in another one. */
+    /**
+     * Notes that the person has typed in another field. The browser has one history for all fields of a page,
+     * and would now take back what was typed there.
+     */
     editedBeside(): void {
       for (const { steps } of made) steps.areInBrowserHistory = false;
     },

@@ -79,7 +79,10 @@ export function createTextEntry(
     );
   }
 
-  /** A change that cannot be made whole, or is called off meanwhile, is taken back. */
+  /**
+   * Writes an answer into a field. A change that cannot be made whole, or is called off meanwhile, is taken
+   * back.
+   */
   async function write(
     field: ChangingField,
     range: TextRange,
@@ -290,7 +293,10 @@ export function createTextEntry(
     return false;
   }
 
-  /** Where there were none, they have come between paragraphs or items. */
+  /**
+   * Whether the editor has made blank lines. Where there were none, they have come between paragraphs or
+   * items.
+   */
   function hasBlankLines(field: FieldHandle, start: number, rest: number): boolean {
     const now = text.read(field);
     return now.slice(start, now.length - rest).includes('\n\n');

@@ -26,10 +26,10 @@ export function createTextHistory(
   { differences }: Pick<TextMeasures, 'differences'>,
 ) {
   const MOST_ATTEMPTS = 3;
-  /** An editor may have made more steps of a change than we did: some keep several for each word. */
+  /** How many steps of an editor one of ours may be. Some keep several for each word. */
   const MOST_STEPS_OF_ONE = 3;
   const MOST_STEPS_BESIDES = 4;
-  /** Of the two ways to redo, some editors know only the one or the other. */
+  /** The keys that undo and redo. Of the two ways to redo, some editors know only the one or the other. */
   const KEYS: Readonly<Record<HistoryWay, readonly KeyboardEventInit[]>> = {
     historyUndo: [{ key: 'z', code: 'KeyZ', keyCode: 90 }],
     historyRedo: [
@@ -37,18 +37,21 @@ export function createTextHistory(
       { key: 'y', code: 'KeyY', keyCode: 89 },
     ],
   };
-  /** These editors undo by themselves, and the browser doesn't. */
+  /** Editors that undo by themselves, where the browser doesn't. */
   const withOwnHistory = new WeakSet<Element>();
-  /** The editor's history has changes of ours for them. */
+  /** The fields whose history has changes of ours, by what gets its events. */
   const written = new WeakMap<EventTarget, ChangingField>();
   document.addEventListener('input', keepCaretInHistory, true);
 
-  /** The editor's history is about to get a change of ours. */
+  /** Notes that the editor's history is about to get a change of ours. */
   function follow(field: ChangingField): void {
     written.set(field.element, field);
   }
 
-  /** By the editor's own history, as far as that goes: nothing else brings back what the text was like. */
+  /**
+   * Brings an earlier text back by the editor's own history, as far as that goes: nothing else brings back
+   * what the text was like.
+   */
   async function undoTo(field: ChangingField, before: string, steps: Steps): Promise<Restored | undefined> {
     const hasWords = () => text.isAlike(text.read(field), before);
     const isBack = () => hasWords() && text.shapeOf(field) === steps.shape;
@@ -78,7 +81,10 @@ export function createTextHistory(
     return isBack() ? 'all' : 'words';
   }
 
-  /** An undone change again, as far as the editor's own history goes. `shape` is what the text was like with it. */
+  /**
+   * Makes an undone change again, as far as the editor's own history goes. `shape` is what the text was like
+   * with it.
+   */
   async function redoTo(field: ChangingField, after: string, shape: string, steps: Steps): Promise<void> {
     const isThere = () => text.isAlike(text.read(field), after) && text.shapeOf(field) === shape;
     const most = steps.count * MOST_STEPS_OF_ONE + MOST_STEPS_BESIDES;
@@ -108,7 +114,10 @@ export function createTextHistory(
     return { isTaken, isChanged };
   }
 
-  /** As the person would. An editor that keeps a history itself takes the keys, or says that it does: then true. */
+  /**
+   * Undoes or redoes one step as the person would. An editor that keeps a history itself takes the keys, or
+   * says that it does: then true.
+   */
   function goInHistory(
     { kind, element }: FieldHandle,
     way: HistoryWay,
@@ -129,7 +138,10 @@ export function createTextHistory(
     return isTaken;
   }
 
-  /** Where no history helps, what differs is written anew, though without its formats. */
+  /**
+   * Brings the words of an earlier text back where no history helps: what differs is written anew, though
+   * without its formats.
+   */
   async function putBack(field: ChangingField, before: string): Promise<boolean> {
     // Lines that the editor merely no longer draws would be written a second time.
     if (text.isPartlyDrawn(field, { mode: 'draft', start: 0, end: 0, text: '' })) return false;
@@ -145,7 +157,9 @@ export function createTextHistory(
     return text.isAlike(text.read(field), before);
   }
 
-  /** After an undo, which selects what had been replaced: the next key would delete it. */
+  /**
+   * Puts the caret back after an undo, which selects what had been replaced: the next key would delete it.
+   */
   async function returnTo(
     field: FieldHandle,
     person: Person,
@@ -164,8 +178,8 @@ export function createTextHistory(
   }
 
   /**
-   * An undo selects what we had replaced, and the next key would delete it. The engine undoes the last edit of the page,
-   * also in a field that the person has left.
+   * Moves the caret out of what an undo has selected. That is what we had replaced, and the next key would
+   * delete it. The engine undoes the last edit of the page, also in a field that the person has left.
    */
   function keepCaretInHistory(event: Event): void {
     const [target] = event.composedPath();

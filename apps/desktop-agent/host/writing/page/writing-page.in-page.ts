@@ -113,7 +113,7 @@ export function runWritingPage(
   let isPanelOpen = false;
   /** Where the keyboard was when the page last got it back. */
   let regained: Element | null = null;
-  /** Where the person wants no toolbar, for as long as the document lives. */
+  /** The fields at which the person wants no toolbar, for as long as the document lives. */
   const dismissed = new WeakSet<Element>();
   const editorIds = new WeakMap<Element, string>();
   const takenIds = new Set<string>();
@@ -121,7 +121,10 @@ export function runWritingPage(
   let frameRequest = 0;
   let selectionTimer: ReturnType<typeof setTimeout> | undefined;
 
-  /** An answer for this field is on its way, or going in. The person may fill in another one meanwhile. */
+  /**
+   * Whether an answer for this field is on its way, or going in. The person may fill in another one
+   * meanwhile.
+   */
   const isAtWork = () => isPanelOpen && active !== undefined && (changes.isAwaited() || active.applying);
 
   function newId(): string {
@@ -225,7 +228,7 @@ export function runWritingPage(
     // Also while a text goes in and all other keys wait, and from another field. While somebody awaits an answer there,
     // the key is for a list of that field.
     addEventListener('keydown', (event) => changes.isAwaited() || escaped(event), { signal, capture: true });
-    /** By its keys, or by a menu. */
+    /** Notes that the person undoes or redoes something, by its keys or by a menu. */
     function rewind(event: Event): void {
       const way = event instanceof KeyboardEvent ? historyKey(event) : isOfHistory(event);
       if (!way || !event.isTrusted || !event.composedPath().includes(element)) return;
@@ -274,7 +277,7 @@ export function runWritingPage(
     return key === 'z' && !event.shiftKey ? 'historyUndo' : 'historyRedo';
   }
 
-  /** Escape is for the panel alone while that is open. */
+  /** Closes the panel by Escape, which is for the panel alone while that is open. */
   function escaped(event: KeyboardEvent): boolean {
     if (!event.isTrusted || event.key !== 'Escape' || !isPanelOpen || !active || event.isComposing)
       return false;
@@ -286,8 +289,8 @@ export function runWritingPage(
   }
 
   /**
-   * Alt+Shift+A, on whatever keyboard, also where the toolbar has no place; and Escape. Editors have uses of their own
-   * for such keys, which would change the text, so they don't hear of them.
+   * Opens the panel by Alt+Shift+A, on whatever keyboard, also where the toolbar has no place; and Escape.
+   * Editors have uses of their own for such keys, which would change the text, so they don't hear of them.
    */
   function pressed(event: KeyboardEvent): void {
     if (escaped(event)) return;
@@ -336,7 +339,7 @@ export function runWritingPage(
     void ask(channels.report, message);
   }
 
-  /** Events come by the dozen; a frame does the work once. */
+  /** Has work done with the next frame, once: events come by the dozen. */
   function schedule(...wanted: ('render' | 'changed' | 'geometry')[]): void {
     for (const effect of wanted) effects.add(effect);
     frameRequest ||= requestAnimationFrame(() => {
@@ -387,7 +390,7 @@ export function runWritingPage(
     return isReady && active ? changes.dictate(active, command) : { ok: false, reason: 'stale' };
   }
 
-  /** Every command that can be answered is answered, whatever happens. */
+  /** Answers a command of the host's. Every one that can be answered is, whatever happens. */
   async function answer(channel: string, id: unknown, work: () => object | Promise<object>): Promise<void> {
     if (typeof id !== 'string') return;
     const result = await new Promise<object>((resolve) => resolve(work())).catch(() => ({
@@ -472,7 +475,10 @@ export function runWritingPage(
     }
     setTimeout(leave, LEAVING_MS);
   }
-  /** The panel gives the keyboard to the page around a frame, and what is typed there would be lost. */
+  /**
+   * Whether the keyboard has gone from a frame to the page around it. The panel gives it to that, and what is
+   * typed there would be lost.
+   */
   function isPassedOn({ isLeft }: ActiveField): boolean {
     if (isLeft || window === window.top) return false;
     let inner: Element | null = null;

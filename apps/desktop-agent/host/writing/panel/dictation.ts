@@ -10,7 +10,7 @@ const DICTATION_WINDOW_MS = 120_000;
 const MAX_DICTATION_SECONDS = 90;
 const MAX_DICTATION_CHARS = 4000;
 const MAX_DICTATION_BYTES = 3 * 1024 * 1024;
-/** The audio travels as text, which is a third longer. */
+/** The longest recording as text, which is a third longer. */
 export const MAX_DICTATION_BASE64 = 4 * Math.ceil(MAX_DICTATION_BYTES / 3);
 
 const isRecording = record({

@@ -30,7 +30,10 @@ export function createWritingPanelHost(parts: {
   readonly created: (view: PageView) => void;
 }): WritingPanelHost {
   const { currentWindow, selectedIn } = parts;
-  /** A view cannot change windows alive, so each window gets its own at first use. */
+  /**
+   * The panel's view in each window. One cannot change windows alive, so each window gets its own at first
+   * use.
+   */
   const byWindow = new WeakMap<ShellWindow, Promise<PageView>>();
   const panels = new WeakSet<PageView>();
   /** Where the panel is to be now. */
@@ -38,7 +41,7 @@ export function createWritingPanelHost(parts: {
   let view: PageView | undefined;
   /** Who gets the keyboard from the panel, unless that is opened anew. */
   let receiver: PageView | undefined;
-  /** What the panel's page is told waits until it is the right window's. */
+  /** Settles when the panel's page is the right window's. What that is told waits until then. */
   let chosen: Promise<unknown> = Promise.resolve();
   const loads = new WeakMap<PageView, Promise<void>>();
 

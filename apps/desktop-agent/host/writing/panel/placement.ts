@@ -3,10 +3,10 @@ import type { FieldRect } from '#shared/writing/editor.ts';
 import { WRITING_PANEL_CARD_WIDTH, WRITING_PANEL_SHADOW_PAD } from '#shared/writing/panel.ts';
 import type { Bounds, Point, Size } from '#shell/types/index.ts';
 
-/** Between card and field, and between card and the view's edge. */
+/** The space between card and field, and between card and the view's edge. */
 const EDGE = 8;
 const CORNER_INSET = 16;
-/** With less room above or below, a card that has to scroll is of no use there. */
+/** The least height of a card that has to scroll. With less room above or below, it is of no use there. */
 const MIN_ROOM = 160;
 
 export type PlacementSide = 'below' | 'above' | 'right' | 'left' | 'below-scroll' | 'above-scroll' | 'corner';

@@ -30,7 +30,7 @@ import type { WritingPanelHost, WritingPanelSession } from './session.ts';
 const PANEL_PLAN_HEIGHT = 440;
 const FIRST_HEIGHT = 220;
 const GREATEST_HEIGHT = 4000;
-/** A document has no field to sit beside, which sends the card into the corner. */
+/** The field that stands for a document, which has none to sit beside. It sends the card into the corner. */
 const WHOLE_VIEW: FieldRect = Object.freeze({ left: 0, top: 0, width: 100_000, height: 100_000 });
 const LAUNCHER_CARD = Object.freeze({ width: 112, height: 36, right: 28, bottom: 96, pad: 12 });
 
@@ -86,7 +86,10 @@ export function createWritingPanel(parts: PanelParts) {
   const dictation = createPanelDictation({ ...shared, transcribe: parts.transcribe, nextId, now });
   const stopListening = parts.settings.subscribe(() => close({ restoreFocus: false }));
 
-  /** Opening permits nothing: every request is judged again when the person presses in the panel. */
+  /**
+   * Opens the panel for an editor, which permits nothing: every request is judged again when the person
+   * presses in the panel.
+   */
   function begin({ sender, actorId = sender.view.id, inFrame, ...opening }: Opening): OpenEditorAnswer {
     const { view, frame } = sender;
     if (!inputGate.recent(actorId)) return { ok: false, reason: 'no_user_action' };
@@ -118,7 +121,10 @@ export function createWritingPanel(parts: PanelParts) {
     return { ok: true, open: true };
   }
 
-  /** What is typed next says what to do. Left in the text, it would be sent off with it. */
+  /**
+   * Gives the panel the keyboard: what is typed next says what to do. Left in the text, it would be sent off
+   * with it.
+   */
   async function giveKeyboard(view: PageView): Promise<void> {
     if (session?.view === view) await host.focusPanel(session.drawn.promise);
   }
@@ -138,7 +144,7 @@ export function createWritingPanel(parts: PanelParts) {
     return answer.ok ? answer : { ok: false };
   }
 
-  /** For a sender that the host knows as one of its own windows' pages. */
+  /** Opens the panel for a composer, asked by one that the host knows as one of its own windows' pages. */
   function openComposer(sender: Sender, request: OpenComposerRequest): OpenEditorAnswer {
     const { editorId, toggle, rect } = request;
     if (togglesClosed(sender.view, toggle, editorId)) return { ok: true, open: false };
@@ -196,7 +202,7 @@ export function createWritingPanel(parts: PanelParts) {
     host.showPanel(placement.bounds);
   }
 
-  /** The editor is no longer on screen. Work under way goes on there. */
+  /** Hides the panel when its editor is no longer on screen. Work under way goes on there. */
   function leave(): void {
     if (!session?.running && !session?.away) {
       close({ restoreFocus: false });
@@ -223,7 +229,7 @@ export function createWritingPanel(parts: PanelParts) {
     syncLauncher();
   }
 
-  /** Once it is known which text stands there. */
+  /** Tells that work was stopped, once it is known which text stands there. */
   async function tellStopped(view: PageView, applied?: Promise<JsonRecord>): Promise<void> {
     const answer = applied && (await applied);
     const isMidway = answer?.ok !== true && MIDWAY.includes(answer?.reason);
@@ -231,7 +237,10 @@ export function createWritingPanel(parts: PanelParts) {
       parts.onStopped?.(view, answer?.ok === true ? 'after' : isMidway ? 'midway' : 'before');
   }
 
-  /** From the editor's own page and frame alone, and only for the editor that the panel is open for. */
+  /**
+   * Follows what an editor reports: from its own page and frame alone, and only for the editor that the panel
+   * is open for.
+   */
   function fieldEvent(sender: Pick<Sender, 'view' | 'frame'>, { editorId, kind, rect }: EditorReport) {
     const isOwn =
       session?.adapter.acceptsPageEvents === true &&
@@ -323,7 +332,7 @@ export function createWritingPanel(parts: PanelParts) {
     return { ok: false, ...refusalOf(answer) };
   }
 
-  /** What the panel's own page asks; nobody else may. */
+  /** Answers what the panel's own page asks; nobody else may. */
   const requests: {
     readonly [Name in keyof WritingPanelRequests]: (
       request: unknown,
@@ -371,9 +380,9 @@ export function createWritingPanel(parts: PanelParts) {
   };
 
   return Object.freeze({
-    /** The person is in a field where they may soon ask for it. */
+    /** Gets the panel ready when the person is in a field where they may soon ask for it. */
     prepare: host.prepare,
-    /** The person uses the UI's own page, where its composers are. */
+    /** The same when the person uses the UI's own page, where its composers are. */
     prepareForComposers(view: PageView) {
       const sender = { view, frame: view.mainFrame, composer: { private: false } };
       const offer = policy.checkField(sender, composers.field);
@@ -387,11 +396,14 @@ export function createWritingPanel(parts: PanelParts) {
     fieldEvent,
     requests,
     close,
-    /** The page has gone or is going elsewhere. */
+    /** Closes the panel of a page that has gone or is going elsewhere. */
     dropPage(viewId: number) {
       if (session?.view.id === viewId) close({ restoreFocus: false, isPageGone: true });
     },
-    /** The window shows another tab, or none. A composer's panel stays: it is no tab's. */
+    /**
+     * Hides a tab's panel when the window shows another tab, or none. A composer's panel stays: it is no
+     * tab's.
+     */
     tabShown(window: ShellWindow, view?: PageView) {
       const isTabs = session && session.adapter !== composers && session.view.window === window;
       if (isTabs && session?.view !== view) leave();
@@ -409,7 +421,10 @@ export function createWritingPanel(parts: PanelParts) {
   });
 }
 
-/** The same page in another tab has editors of the same names. */
+/**
+ * What tells this opening of the panel from another. The same page in another tab has editors of the same
+ * names.
+ */
 function openingOf({ view, editorId }: WritingPanelSession): PanelOpening {
   return { editorId: `${view.id} ${editorId}` };
 }

@@ -28,7 +28,7 @@ const SUPPORTED_TAGS = ['input', 'textarea', 'contenteditable'];
 const SECRET_INPUT_TYPES = ['password', 'hidden'];
 const PROSE_INPUT_TYPES = ['', 'text'];
 const NON_PROSE_INPUT_MODES = ['numeric', 'decimal', 'tel', 'email', 'url'];
-/** A field that takes no more holds a PIN, a one-time code or a postcode. */
+/** The longest code. A field that takes no more holds a PIN, a one-time code or a postcode. */
 const SHORT_CODE_MAX_LENGTH = 12;
 
 const ELIGIBLE: FieldClass = Object.freeze({ eligible: true, reason: '', category: '' });
@@ -39,7 +39,10 @@ export function classifyField(field: WritingFieldMetadata): FieldClass {
   return reason ? Object.freeze({ eligible: false, reason, category: CATEGORIES[reason] }) : ELIGIBLE;
 }
 
-/** The first test that applies decides. Each can only refuse, so a page gains nothing by a false description. */
+/**
+ * Why a field is left alone, if it is. The first test that applies decides. Each can only refuse, so a page
+ * gains nothing by a false description.
+ */
 function ineligibilityOf(field: WritingFieldMetadata): FieldIneligibility | undefined {
   const [tag, type, inputMode] = [field.tag, field.type, field.inputMode].map((value) => wordOf(value, 24));
   const purposes = wordOf(field.autocomplete, 200).split(/\s+/).filter(Boolean);

@@ -9,7 +9,10 @@ import type { WritingSettings } from './writing-settings.ts';
 /** Whether somebody signs in on this document; of the main frame when none is named. */
 export type ProtectsDocument = (view: PageView, url: string, frame?: Frame) => boolean;
 
-/** Editors write into blank frames, which belong to the page around them: their script runs in no others. */
+/**
+ * The address that a frame counts as. Editors write into blank ones, which belong to the page around them:
+ * their script runs in no others.
+ */
 export function addressOf({ url, parent }: Frame): string {
   const isBlank = url === '' || /^about:(blank|srcdoc)\b/.test(url);
   return isBlank && parent ? addressOf(parent) : url;

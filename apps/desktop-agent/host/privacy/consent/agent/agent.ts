@@ -6,7 +6,7 @@ import { hostOf } from '../../insight/tracker-counts.ts';
 import { answerPrompt } from './answer-prompt.ts';
 import { createDocumentWork, type DocumentWork, SUPERSEDED, type WorkParts } from './document-work.ts';
 
-/** Before each look at the page, from its load on. */
+/** The pauses before each look at the page, from its load on. */
 const RETRY_DELAYS_MS = [800, 2500, 6000];
 const SETTLE_MARGIN_MS = 300;
 

@@ -5,7 +5,10 @@ import { answerSignature, contextOf, effectOf, pickControl } from '../prompts.ts
 import type { DocumentWork } from './document-work.ts';
 import { rejectInSettings } from './settings-view.ts';
 
-/** Raised whenever the agent learns to handle more, so that old notes can be told from new ones. */
+/**
+ * The version of the notes, raised whenever the agent learns to handle more, so that old notes can be told
+ * from new ones.
+ */
 const NOTE_VERSION = 4;
 
 interface Choice {

@@ -11,7 +11,7 @@ import type { ConsentFrames } from '../page/frames.ts';
 import { contextOf, promptKey } from '../prompts.ts';
 
 const VERIFY_DELAY_MS = 900;
-/** A closing dialog may stay on screen for a moment. */
+/** How often to look whether a prompt has gone. A closing dialog may stay on screen for a moment. */
 const VERIFY_CHECKS = 5;
 
 /** What the agent did, step by step. Never a site, and nothing of a page's words. */
@@ -44,7 +44,7 @@ export function createDocumentWork(
   const host = hostOf(url);
   let isOpen = true;
   let answer: SiteAnswer | 'none' = 'none';
-  /** Contexts of those that are no consent prompt. */
+  /** The prompts that turned out to be none, by their contexts. */
   const judged = new Set<string>();
   const seen = { searched: false, clicked: false, discoveryFailed: false };
 
@@ -70,7 +70,9 @@ export function createDocumentWork(
     if ((await current(controls.decideConsent(url, { title }))) !== answer) throw SUPERSEDED;
   }
 
-  /** Undefined when the search failed, which is not the same as having found nothing. */
+  /**
+   * Looks for prompts on the page. Undefined when that failed, which is not the same as having found nothing.
+   */
   async function search({ complete = false } = {}): Promise<readonly FoundPrompt[] | undefined> {
     seen.searched = true;
     const found = await current(frames.findPrompts(view).catch(() => undefined));
@@ -131,10 +133,10 @@ export function createDocumentWork(
     seen: seen as Readonly<typeof seen>,
     records,
     trace: parts.trace,
-    /** The site forgets its answers on every visit. */
+    /** Whether the site's cookies are blocked: it forgets its answers on every visit then. */
     cookiesBlocked: () => !controls.cookiesAllowedFor(url),
     wait,
-    /** Until the page has carried out what was pressed. */
+    /** Waits until the page has carried out what was pressed. */
     waitForPage: () => wait(VERIFY_DELAY_MS),
     decide,
     search,

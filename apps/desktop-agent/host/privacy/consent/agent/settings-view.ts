@@ -37,7 +37,9 @@ export async function rejectInSettings(
   work.settle(true, 'hidden', contextOf(opening));
 }
 
-/** What the click has opened: best something with switches, but one button that declines is enough. */
+/**
+ * The prompt that the click has opened: best something with switches, but one button that declines is enough.
+ */
 async function openedPrompt(work: DocumentWork, opening: FoundPrompt): Promise<FoundPrompt | undefined> {
   const found = (await work.search()) ?? [];
   const others = found.filter((prompt) => promptKey(prompt) !== promptKey(opening));

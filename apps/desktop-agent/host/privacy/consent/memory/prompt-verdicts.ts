@@ -113,7 +113,7 @@ export function createCookieConsentCache(stored: unknown, now: () => number, sav
 
   return Object.freeze({
     classify,
-    /** The host showed no prompt a moment ago. */
+    /** Whether to leave out the search: the host showed no prompt a moment ago. */
     skipDiscovery: (host: string) => isLater(emptyHosts.get(hash(host)) ?? 0),
     rememberNoPrompt(host: string): void {
       emptyHosts.set(hash(host), now() + DISCOVERY_TTL_MS);
@@ -141,14 +141,17 @@ export function createCookieConsentCache(stored: unknown, now: () => number, sav
 const lastOf = (record: unknown) => Object.entries(membersOf(record)).slice(-MAX_ENTRIES);
 const hash = (value: unknown) => createHash('sha256').update(JSON.stringify(value)).digest('hex');
 
-/** The same banner on another site is another question. */
+/** What tells one prompt from another. The same banner on another site is another question. */
 function fingerprintOf(host: string, { dialogText, controls }: ConsentQuestion): string {
   const clean = (text = '') => text.replace(/\s+/g, ' ').trim();
   const looks = controls.map(({ role, text, hint, state = '' }) => [role, clean(text), clean(hint), state]);
   return hash([host, clean(dialogText), looks]);
 }
 
-/** Undefined unless the service spoke of exactly the controls that it was asked about. */
+/**
+ * What the service says that each control does. Undefined unless it spoke of exactly those that it was asked
+ * about.
+ */
 function acceptedEffects(
   { controls }: ConsentQuestion,
   reply: Unread<PromptVerdict> | undefined,
@@ -162,7 +165,10 @@ function acceptedEffects(
   return effects.every((effect) => isOneOf(effect, CONSENT_EFFECTS)) ? effects : undefined;
 }
 
-/** By position: every search gives the controls new ids. */
+/**
+ * The verdict for the controls as they are now. They are told apart by position: every search gives the
+ * controls new ids.
+ */
 function verdictOn({ controls }: ConsentQuestion, { consent, effects }: Entry): PromptVerdict {
   return {
     isConsentPrompt: consent,

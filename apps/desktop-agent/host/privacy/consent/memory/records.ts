@@ -6,7 +6,10 @@ import type { ProfileFile } from '../../profile-file.ts';
 import { type CookieConsentCache, createCookieConsentCache } from './prompt-verdicts.ts';
 
 const STORE_VERSION = 2;
-/** Older files may hold prompts as hidden that the agent can answer by now. */
+/**
+ * The version of the rule for hidden prompts. Older files may hold some as hidden that the agent can answer
+ * by now.
+ */
 const HIDDEN_RULE = 2;
 const DAY_MS = 86_400_000;
 const MAX_RECORDS = 500;

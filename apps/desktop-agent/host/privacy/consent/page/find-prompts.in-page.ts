@@ -17,7 +17,7 @@ export function findPrompts(prefix: string): FoundPrompt[] | null {
   const MAX_CONTROLS = 12;
   const MAX_DIALOG_TEXT = 1500;
   const MIN_TEXT_FOR_SINGLE_CONTROL = 60;
-  /** Looking at every element's cursor takes long. */
+  /** The most elements whose cursor is looked at, which takes long. */
   const MAX_FOR_POINTERS = 600;
   const PROMPT = 'data-orvanta-consent-prompt';
   const CONTROL = 'data-orvanta-consent-control';
@@ -102,7 +102,10 @@ export function findPrompts(prefix: string): FoundPrompt[] | null {
     return input?.checked || element.ariaChecked === 'true' ? 'on' : 'off';
   }
 
-  /** Where the hand cursor begins is where the page made something to press of what is no button. */
+  /**
+   * Whether the hand cursor begins at this element: there the page made something to press of what is no
+   * button.
+   */
   function startsPointer(element: Element): boolean {
     const parent = parentOf(element);
     return (

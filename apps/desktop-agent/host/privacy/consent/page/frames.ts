@@ -42,7 +42,7 @@ export function createConsentFrames(
   function scriptable({ frames }: PageView): readonly Frame[] {
     return frames.filter((frame) => !frame.parent || /^(https?:|about:srcdoc$)/.test(frame.url));
   }
-  /** None when the page itself is a sign-in. */
+  /** The frames to look into. None when the page itself is a sign-in. */
   function open(view: PageView): readonly Frame[] {
     return isProtected(view.mainFrame) ? [] : scriptable(view).filter((frame) => !isProtected(frame));
   }
@@ -50,7 +50,7 @@ export function createConsentFrames(
   /** How long a frame may take. A busy one must not hold up the page's own banner. */
   const limitOf = (frame: Frame) => (frame.parent ? { timeoutMs } : {});
 
-  /** In one frame after the other; a child that fails is passed over. */
+  /** Runs something in one frame after the other; a child that fails is passed over. */
   async function inEach(frames: readonly Frame[], run: (frame: Frame) => Promise<unknown>): Promise<void> {
     for (const frame of frames) {
       const done = run(frame);

@@ -14,7 +14,7 @@ export function installQuarantine(protectedOrigins: readonly string[]): void {
   const FAILSAFE_MS = 15_000;
   const INERT_WINDOW_MS = 1500;
   const RESCAN_MS = 60;
-  /** What opens so soon after a press is what the person asked for. */
+  /** How soon after a press something opens that the person asked for. */
   const ANSWER_MS = 1000;
   const MARK = 'data-orvanta-quarantined';
   const DIALOG = '[role=dialog], [role=alertdialog], [aria-modal=true], dialog';
@@ -40,7 +40,7 @@ export function installQuarantine(protectedOrigins: readonly string[]): void {
   const scrims = new Set<HTMLElement>();
   const exempted = new WeakSet<Element>();
   const watched = new Set<Document | ShadowRoot>();
-  /** Made inert since we look, and when. */
+  /** The elements that were made inert since we look, and when. */
   const locked: { readonly element: Element; readonly at: number }[] = [];
   const lockedBefore = new Set(document.querySelectorAll('[inert]'));
   let firstHeldAt: number | undefined;
@@ -62,7 +62,7 @@ export function installQuarantine(protectedOrigins: readonly string[]): void {
     for (let at: Element | null = element; at; at = parentOf(at)) if (outer(at)) return true;
     return false;
   }
-  /** Of a large page only the beginning. */
+  /** All elements below a node. Of a large page only the beginning. */
   const elementsOf = (root: ParentNode): Element[] =>
     Array.prototype.slice.call(root.querySelectorAll('*'), 0, MAX_SCANNED);
   const isRoot = (element: Element) => element === document.body || element === document.documentElement;
