@@ -3,7 +3,7 @@ import type { PageParts } from '../page-parts.ts';
 
 const KEY = 'orvan.browserAssistantPaneWidth';
 
-/** In pixels. A window up to `NARROW_WINDOW` has no room for a choice. */
+/** The widest window, in pixels, that has no room for a choice. */
 const NARROW_WINDOW = 900;
 const WIDTH = { least: 320, usual: 392, most: 720 };
 const LEFT_FREE = { page: 480, sidebar: 200, collapsedSidebar: 76 };
@@ -15,7 +15,7 @@ export function createPaneResize(page: PageParts) {
   const controls = window.OrvanRenderer.surfaceState('browserAssistantPanel');
   const handle = document.getElementById('browser-assistant-resize-handle');
   const shownWidth = () => handle?.parentElement?.getBoundingClientRect().width ?? WIDTH.usual;
-  /** Moving towards the page widens the panel. */
+  /** Whether a move to the right makes the panel wider (1) or narrower (-1): it widens towards the page. */
   const direction = () => (document.documentElement.dataset.askPosition === 'right' ? -1 : 1);
   let drag: {
     readonly pointerId: number;

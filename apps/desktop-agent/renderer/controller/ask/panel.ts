@@ -27,7 +27,7 @@ export function createAskPanel(page: PageParts) {
   const { browser, workspace, view } = page.stores;
   const session = page.askSession;
   const controls = window.OrvanRenderer.surfaceState('browserAssistantPanel');
-  /** Kept, because the document doesn't find it while the panel floats. */
+  /** The panel's message field. Kept, because the document doesn't find it while the panel floats. */
   const field = document.querySelector<HTMLTextAreaElement>('#browser-assistant-command');
   const isShown = () => controls.get('browser-assistant-panel').hidden === false;
   let isWired = false;
@@ -95,7 +95,7 @@ export function createAskPanel(page: PageParts) {
     return isHome || feature('browserPageSession').isAppearancePage(browser.snapshot()) ? 'general' : 'page';
   }
 
-  /** For what cannot be settled in the panel. */
+  /** Shows the task for what cannot be settled in the panel. */
   function showTaskAction(): void {
     const execution = session.thread().task?.result?.execution;
     const isExpired = execution?.reason === 'approval_expired';
@@ -107,7 +107,7 @@ export function createAskPanel(page: PageParts) {
     });
   }
 
-  /** Once for all that changes together, as when the user turns to another tab. */
+  /** Draws the panel anew, once for all that changes together, as when the user turns to another tab. */
   function follow(): void {
     if (isDue) return;
     isDue = true;

@@ -6,7 +6,7 @@ import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
 import { createApplicationFill, type FillOutcome } from './application-fill.ts';
 
-/** Many pages draw their form only a moment after they have loaded. */
+/** When to look at a page again. Many draw their form only a moment after they have loaded. */
 const SECOND_LOOK_MS = 900;
 
 export type AskSuggestions = ReturnType<typeof createAskSuggestions>;
@@ -98,7 +98,10 @@ export function createAskSuggestions(page: PageParts) {
 
   return Object.freeze({
     render,
-    /** The panel is closed, or belongs to another conversation: the page is looked at anew when it opens. */
+    /**
+     * Takes the chips away when the panel is closed, or belongs to another conversation: the page is looked
+     * at anew when it opens.
+     */
     forget() {
       draws.begin();
       drawnFor = '';

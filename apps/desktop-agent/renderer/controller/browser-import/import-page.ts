@@ -13,15 +13,18 @@ interface StatusOptions {
 export function startImportPage(page: PageParts): void {
   const panel = feature('chromeImportPanel');
   const { browserImport, importedDisplay } = page;
-  /** The setup in the windows follows what comes of the passwords here. */
+  /** The channel on which the setup in the windows hears what comes of the passwords here. */
   const imported = new BroadcastChannel('orvanta-password-import');
   page.lifetime.add(() => imported.close());
-  /** A status that was asked for before an import began must not take the import's card away. */
+  /**
+   * Tells the newest status from earlier ones. One that was asked for before an import began must not take
+   * the import's card away.
+   */
   const status = createEpoch();
   let isStatusLoaded = false;
   let isNamed = false;
   let isImporting = false;
-  /** To which passwords that come later are added. */
+  /** The last import, to which passwords that come later are added. */
   let last:
     | (Pick<ImportSelection, 'browserId' | 'profileId'> & { readonly result: ImportOutcome })
     | undefined;
@@ -51,7 +54,7 @@ export function startImportPage(page: PageParts): void {
     );
   }
 
-  /** The menu beside every page of Preferences names the person as the sidebar does. */
+  /** Shows the person's name in the menu, as beside every page of Preferences. */
   async function showName(): Promise<void> {
     if (isNamed) return;
     isNamed = true;

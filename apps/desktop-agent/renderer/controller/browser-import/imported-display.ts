@@ -19,7 +19,7 @@ export interface ImportedDisplay {
   readonly updateChromeProfileIdentity: BrowserImportOperations['updateChromeProfileIdentity'];
 }
 
-/** Import and display are often in different documents. */
+/** The channel between import and display, which are often in different documents. */
 const CHANNEL = 'orvanta-browser-import';
 const APPS_RETRY_MS = 5000;
 
@@ -43,7 +43,7 @@ export function createImportedDisplay(page: PageParts): ImportedDisplay {
       surfaceState('control-center').patch(id, { children: name || 'Your profile' });
   }
 
-  /** The library fills by itself once the sites can be ranked. */
+  /** Loads the library of apps, which fills by itself once the sites can be ranked. */
   async function loadImportedApps(): Promise<void> {
     clearTimeout(appsTimer);
     if (isLoadingApps) return;

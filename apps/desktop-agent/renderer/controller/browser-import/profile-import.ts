@@ -90,7 +90,10 @@ function importFailure(answer: {
   return Object.assign(new Error(message), { reason: answer.reason ?? '' });
 }
 
-/** The Preferences page stands in a tab of its own, which may be in another Space than the one on screen. */
+/**
+ * Finds out where the imported tabs go. The Preferences page stands in a tab of its own, which may be in
+ * another Space than the one on screen.
+ */
 async function findDestination({ document, stores }: PageParts): Promise<Destination> {
   if (!document.isInternal) {
     return {

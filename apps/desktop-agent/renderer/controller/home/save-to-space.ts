@@ -7,7 +7,9 @@ import type { AppSaveIntent } from '../../contracts/tabs/pages/browser-page-sess
 import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
 
-/** A page that stays this long is where the user wanted to go, and no stop of a redirect. */
+/**
+ * How long a page has to stay to be saved. Then it is where the user wanted to go, and no stop of a redirect.
+ */
 const SETTLE_MS = 900;
 
 const SIGN_IN_HOST = /^(?:accounts?|auth|login|signin|sso)\.|^appleid\.apple\.com$/;
@@ -76,7 +78,7 @@ export function startSaveToSpace({
     timers.delete(pageId);
   }
 
-  /** Whoever has gone on to another tab still wants the app. */
+  /** Saves the apps whose pages have loaded. Whoever has gone on to another tab still wants them. */
   function onPagesListed(pages: readonly PageListEntry[]): void {
     for (const page of pages) {
       const intent = intents.get(page.id);

@@ -38,7 +38,7 @@ export function startSidebar(page: PageParts): void {
   });
   if (page.document.isInternal) return;
 
-  /** The card of the guided tour makes way for what it has led to. */
+  /** Does something while the card of the guided tour makes way for what it has led to. */
   async function whileTourWaits(name: string, work: () => Promise<unknown>): Promise<void> {
     page.guidedTour.setExternalSurfaceOpen(`spaces:${name}`, true);
     await work().finally(() => page.guidedTour.setExternalSurfaceOpen(`spaces:${name}`, false));

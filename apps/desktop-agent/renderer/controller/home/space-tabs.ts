@@ -45,7 +45,10 @@ export function createSpaceTabs(page: PageParts) {
     return preferred || (ids.find((id) => !isApp(id)) ?? ids[0]);
   }
 
-  /** A private tab, a task's and an app's stay where they are. */
+  /**
+   * The dragged tab, and whether it can change its Space. A private one, a task's and an app's stay where
+   * they are.
+   */
   function dragged() {
     const id = browser.snapshot().draggingBrowserPageId;
     const listed = browser.listedPage(id);

@@ -220,7 +220,7 @@ export function createSpaces(page: PageParts): SpaceOperations {
     );
   }
 
-  /** The user follows the tab into its new Space. */
+  /** Moves the dragged tab into a Space, and the user with it. */
   async function dropTab(spaceId: string): Promise<void> {
     const [tab, space] = [tabs.dragged(), find(spaceId)];
     const isGivenUp = (await page.tabStrip.clearBrowserTabDrag()) === 'none';

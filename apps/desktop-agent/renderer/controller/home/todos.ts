@@ -70,7 +70,7 @@ export function createTodoOperations(page: PageParts): TodoOperations {
     if (await page.navigation.handleHomeNavigation()) page.stores.view.startInput?.focus();
   }
 
-  /** A conversation works on its to-do until that is done, however many turns it takes. */
+  /** The to-do that a conversation works on. It does so until that is done, however many turns it takes. */
   async function openTodoOf(taskId: string): Promise<string | undefined> {
     const { todos } = await window.OrvanApi.json('/api/todos');
     return todos.find((todo) => todo.taskHistoryId === taskId && todo.status !== 'done')?.id;

@@ -194,7 +194,7 @@ async function resumeOriginalAsk(page: PageParts, request: InterruptedRequest): 
   if (isThere) await runAgain(page, request);
 }
 
-/** Only its words can tell a new request which blog was chosen. */
+/** Adds the chosen blog to a request. Only its words can tell a new one which that was. */
 async function withChosenBlog(
   command: string,
   { connectionId, status }: Partial<ConnectionSelection> = {},

@@ -98,7 +98,7 @@ async function startTask(
   { command, contextUrl, options }: Extract<InternalDocumentAction, { readonly type: 'start-task' }>,
 ): Promise<unknown> {
   const isOpen = contextUrl ? () => {} : keepKeysForTask();
-  /** Whoever has turned to another tab types there. */
+  /** Stops waiting if another task is on screen: whoever has turned to another tab types there. */
   function onTaskCreated(taskId: string): void {
     if (page.stores.task.snapshot().currentTaskId !== taskId) isOpen();
   }

@@ -51,7 +51,10 @@ export function createHistoryTaskChrome(page: PageParts, startScreen: StartScree
     if (!BROWSER_DOCUMENTS.includes(selectedTabDocumentKind)) browser.setBrowserPanelVisible(false);
   }
 
-  /** Whoever typed on Home goes on typing here. Whoever has selected something keeps that. */
+  /**
+   * Gives the task's field the keyboard. Whoever typed on Home goes on typing here. Whoever has selected
+   * something keeps that.
+   */
   function takeUpTyping(): void {
     const isReading = document.getSelection()?.isCollapsed === false;
     if (isFocusLost(document) && !isReading) goOnTyping();

@@ -18,7 +18,7 @@ export function createHomeNavigation(
   const { task, browser, workspace, view } = page.stores;
   const assistantPanel = window.OrvanRenderer.surfaceState('browserAssistantPanel');
 
-  /** Whoever goes on typing at once types for Home, however they went there. */
+  /** Leads Home. Whoever goes on typing at once types for Home, however they went there. */
   function handleHomeNavigation(): Promise<boolean> {
     const field = page.keyboard.isInAddress(HOME_ADDRESS) ? view.browserAddress : view.startInput;
     return keepTypingUntilShown(HOME_TAB_ID, leaveForHome(), (shown) => shown === field);

@@ -97,7 +97,7 @@ export function createDocumentOperations(page: PageParts): DocumentOperations {
     }
   }
 
-  /** Before the page's place is measured. */
+  /** Prepares the workspace for the page, before the page's place is measured. */
   function makeRoom(leftPageId: string | null): void {
     page.browser.prepareBrowserWorkspace({ taskContext: false });
     page.assistant.detachWorkspaceTaskForBrowserSwitch(leftPageId, null);

@@ -24,7 +24,10 @@ export function createPreferencesRoutes(page: PageParts) {
   let shownRoute: PreferencesRoute | undefined;
   let lastReady: PreferencesDestination | undefined;
 
-  /** False when an area could not show its part. The document is revealed all the same. */
+  /**
+   * Shows the part of Preferences that an address names. False when an area could not do so. The document is
+   * revealed all the same.
+   */
   async function show({ route, section }: PreferencesDestination): Promise<boolean> {
     const address = preferencesDocument({ route, section });
     // So that a reload stays here, and the host knows what the tab shows.

@@ -1,7 +1,7 @@
 import { prefersReducedMotion, sleep } from '../../page/utilities/text-utils.ts';
 import type { PageParts } from '../page-parts.ts';
 
-/** What the leaving view takes to fade. */
+/** How long the leaving view takes to fade. */
 const EXIT_MS = 120;
 const RETURN_MS = 240;
 const DRAFT_MS = 220;
@@ -10,7 +10,7 @@ const DRAFT_MS = 220;
 export function createTaskExits(page: PageParts) {
   const { task, browser, workspace, privacy, view } = page.stores;
   const focusHomeComposer = () => view.startInput?.focus({ preventScroll: true });
-  /** What was written in private is never sent otherwise. */
+  /** Whether Home's text has to stay there. What was written in private is never sent otherwise. */
   const staysPrivate = () => privacy.isDraft() && Boolean(view.startInput?.value.trim());
 
   function showClass(name: string, duration: number): void {

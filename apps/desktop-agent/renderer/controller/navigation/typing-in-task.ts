@@ -13,7 +13,7 @@ const CARD_FIELDS = ':is(input, textarea)[name]';
 const PANEL = '#agent-preferences';
 const PANEL_FIELDS = `${PANEL} :is(input:not([type=checkbox], [type=radio], [type=file]), textarea)`;
 const PLACES = `:is(.task-chat, ${PANEL})`;
-/** The settings of an agent are read when its panel is drawn. */
+/** How long to wait for a field. The settings of an agent are read when its panel is drawn. */
 const LONGEST_READING = 5_000;
 
 /**
@@ -51,7 +51,10 @@ export function createTypingInTask({ lifetime, stores: { task } }: Pick<PagePart
     );
   }
 
-  /** Its field comes after the panel. Whoever has gone on elsewhere by then stays there. */
+  /**
+   * Gives the keyboard to a field of the panel, which comes after that. Whoever has gone on elsewhere by then
+   * stays there.
+   */
   function awaitInPanel(name: string): void {
     const signal = AbortSignal.any([waiting.signal, AbortSignal.timeout(LONGEST_READING)]);
     requestAnimationFrame(function look() {
@@ -83,7 +86,7 @@ export function createTypingInTask({ lifetime, stores: { task } }: Pick<PagePart
   return Object.freeze({ goOnTyping });
 }
 
-/** Once it is gone from the page, a field has no labels any more. */
+/** The name of a field. Once it is gone from the page, it has no labels any more. */
 const nameOf = ({ name, ariaLabel, labels }: CardField) =>
   name || ariaLabel || labels?.[0]?.textContent || '';
 const takesFocus = (field: CardField) => !field.disabled && field.checkVisibility();

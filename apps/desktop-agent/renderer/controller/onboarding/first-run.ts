@@ -51,7 +51,7 @@ export function createOnboarding(page: PageParts): OnboardingController {
   });
 }
 
-/** The window is as small as the welcome while that is all it shows. */
+/** Makes the window as small as the welcome, while that is all it shows. */
 function showAsCard(isCard: boolean): void {
   window.orvanBrowser?.setOnboardingWindow?.(isCard).catch(() => {});
 }

@@ -6,11 +6,14 @@ import type { PageParts } from '../page-parts.ts';
 import { hasPendingTurn } from '../tasks/contract.ts';
 import type { RememberedPreferences } from './remembered-preferences.ts';
 
-/** Every new profile has it, so it tells nothing of what the person knows. */
+/** The Space that every new profile has, so it tells nothing of what the person knows. */
 const FIRST_SPACE = 'space-personal';
 const VOICE_KEY = 'orvan.voiceAssistantEducation.v1';
 const FIELDS = 'input, textarea, [contenteditable]';
-/** What the tips open themselves is no reason against them. The last two are steps that wait for the person's yes. */
+/**
+ * Things that are open and keep tips away. What the tips open themselves is no reason against them. The last
+ * two are steps that wait for the person's yes.
+ */
 const OPEN_SURFACES =
   'dialog[open], [aria-modal="true"], .ui-popover:popover-open:not(.browser-ask-introduction), .onboarding-setup-progress, .action-review, .task-inline-approval';
 

@@ -2,7 +2,7 @@ import type { UiPreferenceKey } from '#shared/app/ui-preferences.ts';
 import type { PreferenceAdapter } from '../../contracts/globals/preferences.ts';
 import type { PageParts } from '../page-parts.ts';
 
-/** Another profile's are not announced one by one. */
+/** How long preferences are remembered. Another profile's are not announced one by one. */
 const REMEMBERED_MS = 30_000;
 
 export interface RememberedPreferences {

@@ -7,10 +7,13 @@ import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
 import { captureEarlier, captureResume, commandAfterSignIn } from './task-resume.ts';
 
-/** The first screen comes before the calendar. */
+/** How long the calendar waits after the start. The first screen comes before it. */
 const RESTORE_AFTER_MS = 500;
 
-/** What waits to read the calendar can go on however that was connected. Anything else needs more access. */
+/**
+ * What to ask again once the calendar is connected. What waits to read it can go on however that was done.
+ * Anything else needs more access.
+ */
 const commandOfRead: typeof commandAfterSignIn = (waiting, taskCommand) =>
   waiting.reason === 'google_calendar_login_required' && waiting.action === 'get_calendar_meetings'
     ? commandAfterSignIn(waiting, taskCommand)

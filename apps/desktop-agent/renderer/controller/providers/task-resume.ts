@@ -51,8 +51,8 @@ function captureTaskResume(page: PageParts, dataset: DOMStringMap, commandOf: Co
 }
 
 /**
- * For a request beside which something else has been asked since: its answer still stands in the conversation on screen,
- * and says what to go on with.
+ * What to go on with for a request beside which something else has been asked since: its answer still stands
+ * in the conversation on screen, and says what to go on with.
  */
 export function captureEarlier(page: PageParts, { dataset }: ActionButton): TaskResume | null {
   const { task } = page.stores;
@@ -80,7 +80,7 @@ const isElsewhere = ({ stores }: PageParts, taskId: string) =>
 const isSigningIn = ({ stores }: PageParts, taskId: string) =>
   [...stores.browser.resources.browserLinkReturnTasks.values()].includes(taskId);
 
-/** It waits as the person approved it, and nothing but their press sends it. */
+/** Whether a step waits as the person approved it. Nothing but their press sends it. */
 const isApprovedStep = ({ reason }: Partial<TaskExecution>) => reason === 'permission_required';
 const offerSending = (account = '') =>
   feature('toast').show(

@@ -8,7 +8,7 @@ import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
 import { captureResume, commandAfterSignIn } from './task-resume.ts';
 
-/** Between two looks whether the person is back at the request. */
+/** How often to look whether the person is back at the request. */
 const RETURN_CHECK_MS = 500;
 
 export function configureCodexCards(page: PageParts): void {
@@ -108,7 +108,10 @@ export function offerAppConnections(page: PageParts): void {
 
 type IsIt = (app: ConnectedAppRecord) => boolean;
 
-/** The Connections page takes the request's place on screen meanwhile. Gives what ends the waiting. */
+/**
+ * Goes on with the request once the app is connected. The Connections page takes its place on screen
+ * meanwhile. Gives what ends the waiting.
+ */
 function resumeOnceConnected(isIt: IsIt, request: TaskResume): () => void {
   const waiting = new AbortController();
   let timer: ReturnType<typeof setInterval> | undefined;

@@ -55,7 +55,7 @@ export function createSettingsOperations(page: PageParts) {
       : openHostedAccount('support', type);
   }
 
-  /** About the task on screen or a saved one; the form begins with its summary. */
+  /** Opens the feedback form about the task on screen or a saved one; the form begins with its summary. */
   async function giveTaskFeedback(taskId: string): Promise<void> {
     const dialog = feature('feedbackDialog');
     const { currentTaskId, currentTaskCommand: command, currentExecution: execution } = task.snapshot();

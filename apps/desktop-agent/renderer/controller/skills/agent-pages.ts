@@ -45,7 +45,7 @@ export function createAgentPages(page: PageParts) {
     openAgents,
     openCatalogAgent,
     enterAgentBuilderBrowser,
-    /** What the address of this document names. */
+    /** Shows the draft that the address of this document names. */
     async showFirstDraft(): Promise<boolean> {
       const found = await feature('personalAgents')
         .select(page.document.draft)

@@ -103,7 +103,7 @@ export function createAgentTabs(page: PageParts): AgentTabs {
   };
 }
 
-/** What a tab holds until its agent has had its first turn. */
+/** The result that a tab holds until its agent has had its first turn. */
 function unsettled(result: TaskResult): TaskResult {
   const { ok } = result;
   const execution = {

@@ -4,7 +4,10 @@ import type { PageParts } from '../page-parts.ts';
 import { focusOnceUsable } from './focus-once-usable.ts';
 import { createTypingPlace } from './typing-place.ts';
 
-/** While the Tasks page is open. The host knows only that the UI draws the area, as it also does for a moment elsewhere. */
+/**
+ * The mark that the page's storage has while the Tasks page is open. The host knows only that the UI draws
+ * the area, as it also does for a moment elsewhere.
+ */
 const TASKS_OPEN = 'orvanta.tasksOpen';
 
 const TAB_COMES_WITHIN_MS = 10_000;
@@ -74,7 +77,7 @@ async function showFirstScreen(page: PageParts, hadTasksOpen: boolean): Promise<
   }
 }
 
-/** What was typed for it comes before a new task. */
+/** Waits until the first tab is on screen. What was typed for that comes before a new task. */
 function firstTabIsShown({ lifetime, stores: { workspace } }: PageParts): Promise<void> {
   return new Promise((resolve) => {
     const look = ({ selectedTabId, pendingTabId } = workspace.snapshot()) => {

@@ -28,7 +28,7 @@ export function keepKeyboard(page: Document, lifetime: PageLifetime): () => void
   /** Whether the mouse was used last, and not a key. */
   let isPointing = false;
 
-  /** What is gone no longer tells where it was. */
+  /** Notes where the keyboard was. What is gone no longer tells that. */
   function note({ target }: FocusEvent): void {
     // In a floating page it may be an element of that window, which is none of this window's classes.
     control = target as Element;
@@ -51,7 +51,10 @@ export function keepKeyboard(page: Document, lifetime: PageLifetime): () => void
     control = composer = list = null;
   }
 
-  /** Some are quicker than the next frame. An Enter that began elsewhere would write a line. */
+  /**
+   * Goes on in the composer when a key is pressed. Some are quicker than the next frame. An Enter that began
+   * elsewhere would write a line.
+   */
   function noteKey({ key }: KeyboardEvent): void {
     if (key !== ' ') isPointing = false;
     if (key !== 'Enter') goOn();
@@ -76,7 +79,10 @@ export function keepKeyboard(page: Document, lifetime: PageLifetime): () => void
       composer.focus({ preventScroll: true });
   }
 
-  /** A blank presses the button that has the keyboard, unless the mouse gave it that in the middle of a text. */
+  /**
+   * Whether a blank belongs to the text. It presses the button that has the keyboard, unless the mouse gave
+   * it that in the middle of one.
+   */
   function isBlankOfText(): boolean {
     return isPointing && Boolean((composer as HTMLTextAreaElement | null)?.value);
   }

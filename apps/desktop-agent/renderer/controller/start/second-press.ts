@@ -1,7 +1,7 @@
 import type { PageLifetime } from '../../contracts/core/page-lifetime.ts';
 
 const CONTROLS = 'button, a, summary, [role="button"], [role="option"], [role^="menuitem"], [role="tab"]';
-/** No second press of a double one comes later, however slowly somebody has set their mouse. */
+/** The longest time between the two presses of a double one, however slowly somebody has set their mouse. */
 const LONGEST_BETWEEN_MS = 2000;
 
 /**

@@ -62,7 +62,7 @@ export function hearWaiting(page: PageParts, taskId: string): void {
   if (heard) void followHeard(page, taskId, messages, heard);
 }
 
-/** What a card has taken for its answer is asked no more. */
+/** Takes what a card has heard from the questions that wait: it is asked no more. */
 async function followHeard(
   page: PageParts,
   taskId: string,
@@ -73,7 +73,7 @@ async function followHeard(
   for (const message of messages) page.followUps.drop(taskId, message);
 }
 
-/** What needs the page of a step that waits for approval is asked again after the decision. */
+/** Runs a turn. What needs the page of a step that waits for approval is asked again after the decision. */
 async function runTurn(page: PageParts, message: string, options: TaskTurnOptions) {
   const taskId = options.taskId ?? page.stores.task.snapshot().currentTaskId;
   // Of what has waited here the runtime knows.
@@ -115,8 +115,8 @@ function withRuntimeTold(queue: FollowUpQueue): FollowUpQueue {
 }
 
 /**
- * What was approved in another window, and an app that is being connected, are no turns of this one. A question asked
- * beside them would know nothing of them.
+ * Whether the task is at work, also on something that is no turn of this window: a step approved in another
+ * one, or an app that is being connected. A question asked beside them would know nothing of them.
  */
 const isBusy = (page: PageParts, taskId: string) =>
   hasPendingTurn(page, taskId) ||
@@ -146,7 +146,7 @@ export function nextServerAddress({ stores }: PageParts, text: string): string {
   return url?.protocol === 'https:' && /\bmcp\b|\/sse\/?$/i.test(url.hostname + url.pathname) ? url.href : '';
 }
 
-/** A task that began with a website or an app's connection, and not with a question, is named after the first one. */
+/** Names a task after its first question, if it began with a website or an app's connection. */
 function nameAfterQuestion({ stores, conversation, history }: PageParts, message: string): void {
   if (!hasConnected(stores) && stores.view.taskTitle?.textContent !== WEBSITE_QUESTION.title) return;
   const question = conversation.redactSensitiveMessage(message);
@@ -155,7 +155,7 @@ function nameAfterQuestion({ stores, conversation, history }: PageParts, message
   stores.task.patch({ currentTaskInitialCommand: question });
 }
 
-/** A task that stands beside its page is asked about it, and keeps it in view. */
+/** Options for a turn about the page beside the task, which stays in view. */
 function pageContext({ stores: { workspace, browser } }: PageParts): TaskTurnOptions {
   const isBesidePage = workspace.presentation().taskOwnsBrowserDocument && browser.isBrowserPanelVisible();
   return isBesidePage ? { preserveBrowser: true, activePageContext: true } : {};
@@ -173,7 +173,7 @@ export function createFollowUps(page: PageParts): FollowUpQueue {
     page.unsentText.keep();
   };
   const composer = window.OrvanRenderer.surfaceState('taskComposer');
-  /** What had waited and is answered below the place where the person reads. */
+  /** The questions that had waited and are answered below the place where the person reads. */
   let unseen: { readonly taskId: string | null; readonly question: Element; readonly text: string }[] = [];
 
   function showWaiting(): void {
@@ -197,7 +197,10 @@ export function createFollowUps(page: PageParts): FollowUpQueue {
     composer.patch('followup-take-back', { children: action, 'aria-label': label, title: label, hidden });
   }
 
-  /** Who reads further up is not moved, but would take the question for forgotten. */
+  /**
+   * Tells that a question was asked, to who reads further up. They are not moved, but would take it for
+   * forgotten.
+   */
   function tellWhenUnseen(taskId: string | null, text: string): void {
     const asked = page.conversation.conversationMessages().findLast(({ role }) => role === 'user');
     const question = asked && feature('conversation').messageElement(asked.id);
@@ -221,13 +224,15 @@ export function createFollowUps(page: PageParts): FollowUpQueue {
     document.getElementById('command')?.focus({ preventScroll: true });
   }
 
-  /** What was told of one task says nothing about the next. */
+  /** Clears what was told of another task, which says nothing about this one. */
   function forgetFormerTask(): void {
     const isFormer = task.snapshot().currentTaskId !== told.taskId;
     if (isFormer && view.statusEl.textContent === told.status) view.statusEl.textContent = '';
   }
 
-  /** What waits is in the field again, before what has been written there since, and its files with it. */
+  /**
+   * Puts what waits into the field again, before what has been written there since, and its files with it.
+   */
   function takeBack(): void {
     const taken = queue.takeBack(task.snapshot().currentTaskId ?? '');
     const texts = taken.map(({ message, options }) => waitingText(message, options.displayMessage));

@@ -43,7 +43,10 @@ export function createLastTask({ stores: { tabs, workspace }, lifetime }: PagePa
     select,
     forget,
     isShown,
-    /** A task goes on being saved when the person has turned to another tab, or has closed its own. */
+    /**
+     * Notes the task on screen as the last one. Others go on being saved when the person has turned to
+     * another tab, or has closed their own.
+     */
     selectIfShown(taskId: string): void {
       if (isShown(taskId)) select(taskId);
     },

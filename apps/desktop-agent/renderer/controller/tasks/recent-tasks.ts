@@ -52,7 +52,7 @@ export function createRecentTasks(page: PageParts): RecentTasks {
     workspace.setPrimaryNavigation(page.assistant.isDefaultHomeSurface() ? 'home' : '');
   }
 
-  /** Home as it is after the key for a new task. The person may have gone to a tab since. */
+  /** Whether Home is as after the key for a new task. The person may have gone to a tab since. */
   function isNewTaskOnHome(): boolean {
     return task.snapshot().draftOpen && workspace.snapshot().selectedTabDocumentKind === 'home';
   }

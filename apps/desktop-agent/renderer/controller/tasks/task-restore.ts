@@ -13,7 +13,7 @@ type RestoreOutcome = 'restored' | 'failed' | 'overtaken';
 
 const LONGEST_FRAME_MS = 100;
 
-/** A hidden window draws no frames; its tasks go on all the same. */
+/** Waits for the next frame, or a moment. A hidden window draws none; its tasks go on all the same. */
 function nextFrame(): Promise<unknown> {
   return new Promise((resolve) => {
     requestAnimationFrame(resolve);

@@ -3,7 +3,7 @@ import type { ChatAttachment, WithAttachments } from '../../contracts/tasks/comp
 
 /** Leaves the files of unsent texts with the host, and fetches them again. */
 export function createUnsentFiles() {
-  /** By what is in the file: one that was queued or taken back is another object. */
+  /** The ids of files, by what is in them: one that was queued or taken back is another object. */
   let ids: ReadonlyMap<string, string> = new Map();
   const onTheirWay = new Set<UnsentText>();
 
@@ -43,7 +43,7 @@ export function createUnsentFiles() {
         },
       };
     },
-    /** Without those that turn out to have been sent. */
+    /** Gives the texts with their files, without those that turn out to have been sent. */
     async fetchAll(
       texts: readonly UnsentText[],
       hasArrived: (unsent: UnsentText) => Promise<boolean>,

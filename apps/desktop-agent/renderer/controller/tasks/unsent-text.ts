@@ -94,18 +94,18 @@ export function createUnsentText(page: PageParts): UnsentText {
   const onTheWay = new Map<string, WithAttachments<Unsent>>();
   /** Sent to a task, which first learns whether another window asks it something. */
   const leaving = new Set<WithAttachments<TextInTasks>>();
-  /** Sent from Home, and not yet a task. */
+  /** Messages that were sent from Home, and are not yet a task. */
   const launching: Launch[] = [];
   let writtenTaskId = task.snapshot().currentTaskId;
   let shown = HOME;
-  /** While something else is on screen. */
+  /** Whether Home's text is private, while something else is on screen. */
   let isHomePrivate = false;
-  /** That Home's field shows until its letter is pressed. */
+  /** An accent that Home's field shows until its letter is pressed. */
   let accent = '';
   const files = createUnsentFiles();
   let begunTaskId = '';
   let takingBack: Promise<unknown> = Promise.resolve();
-  /** What the host has. */
+  /** The texts as the host has them. */
   let kept = window.name;
 
   const homeText = () => starter.get('start-command').value ?? '';
@@ -223,7 +223,10 @@ export function createUnsentText(page: PageParts): UnsentText {
     };
   }
 
-  /** A question counts as unsent until the runtime has it. A task that it doesn't know either begins again on Home. */
+  /**
+   * Notes a question as sent. It counts as unsent until the runtime has it. A task that it doesn't know
+   * either begins again on Home.
+   */
   function sending({ id = '', lastTurnId, messages = [], result }: TaskTabSnapshot): () => void {
     if (result?.status === 'working') {
       const questions = messages.filter(({ role }) => role === 'user');
@@ -324,7 +327,7 @@ export function createUnsentText(page: PageParts): UnsentText {
     );
   }
 
-  /** The composer of the tasks goes on with what belongs to the one that has come on screen. */
+  /** Changes the composer to the text of the task that has come on screen. */
   function changeTask(): void {
     const { currentTaskId } = task.snapshot();
     if (currentTaskId === writtenTaskId) return;
@@ -342,7 +345,7 @@ export function createUnsentText(page: PageParts): UnsentText {
     showDraft();
   }
 
-  /** Files and privacy are those of the message that can be written now. */
+  /** Shows the files and the privacy of the message that can be written now. */
   function showDraft(): void {
     const next = draftOnScreen();
     if (next === shown) return;

@@ -21,7 +21,9 @@ export function createViewportPosition({ workspace, tabs, task }: PageStores, li
       // One that is hidden reports the top, which is not where the user was.
       if (tab && scroller?.clientHeight) tab.viewportScrollTop = conversationPlace(scroller);
     },
-    /** What changes below the conversation neither covers its end nor moves who reads further up. */
+    /**
+     * Changes something below the conversation, which neither covers its end nor moves who reads further up.
+     */
     keepInView(change: () => void) {
       if (!scroller) return change();
       const { scrollTop, scrollHeight, clientHeight } = scroller;

@@ -59,7 +59,10 @@ export function createWebsiteQuestionTask(page: PageParts) {
     return () => place() === remembered;
   }
 
-  /** The website didn't get the keyboard with its address. Whoever is at work there by now keeps it. */
+  /**
+   * Gives the composer the keyboard, if the website didn't get it with its address. Whoever is at work there
+   * by now keeps it.
+   */
   function focusComposer(): void {
     const isFree = document.activeElement === document.body && !page.keyboard.isWithWebPage();
     if (isFree) document.getElementById('command')?.focus();
@@ -87,7 +90,10 @@ export function createWebsiteQuestionTask(page: PageParts) {
     });
   }
 
-  /** Only the first website is asked about: afterwards the conversation ends with an answer, which must stay. */
+  /**
+   * Asks about the website that has come. Only the first one is asked about: afterwards the conversation ends
+   * with an answer, which must stay.
+   */
   async function afterNavigation({ taskContext }: { readonly taskContext: boolean }): Promise<void> {
     const { currentTaskId, currentExecution } = task.snapshot();
     const isOwnPage = tabs.ownerOfNative(browser.snapshot().activeBrowserViewId) === currentTaskId;

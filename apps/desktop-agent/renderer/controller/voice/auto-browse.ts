@@ -94,7 +94,7 @@ function createActions(page: PageParts): AutoBrowseActions {
     return handOver(tabId, pageRequest);
   };
 
-  /** The request is about the address that the agent sees, after all redirects. */
+  /** Gives the request to the agent, about the address that it sees, after all redirects. */
   async function handOver(tabId: string, pageRequest: string): Promise<string> {
     const url = await confirmAutoBrowseNativePage(tabId);
     checkNotStopped();
@@ -166,7 +166,9 @@ async function confirmAutoBrowseNativePage(viewId: string): Promise<string> {
   throw new Error(('error' in reply && reply.error) || 'The destination tab did not become ready');
 }
 
-/** "appearance" is left out: nobody looks for it by voice. */
+/**
+ * Opens a page of the application by its spoken name. "appearance" is left out: nobody looks for it by voice.
+ */
 function navigateAutoBrowseInternal(page: PageParts, route: string): unknown {
   if (route === 'tasks') return page.todos.openTasksPage();
   if (route === 'account') return page.documents.enterInternalPreferencesBrowser('preferences', 'account');

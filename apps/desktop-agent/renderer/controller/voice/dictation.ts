@@ -61,7 +61,10 @@ export function createDictation(page: PageParts): VoiceInput {
   });
 }
 
-/** Tasks share a composer, and so do the pages beside which Ask is open. */
+/**
+ * The text and files of the field that is dictated into. Tasks share a composer, and so do the pages beside
+ * which Ask is open.
+ */
 function draftOf(field: DictatedField, { unsentText, askSession }: PageParts): ChangeDraft | undefined {
   if (field.id === 'command') return unsentText.draftOfTask();
   if (field.id === 'browser-assistant-command') {

@@ -1,7 +1,7 @@
 import type { BrowserPageSessionState } from '../../contracts/tabs/pages/browser-page-session.ts';
 
 const LIMIT_MS = 15_000;
-/** A page may say that it has loaded before its last redirect. */
+/** How long a page must have rested. It may say that it has loaded before its last redirect. */
 const SETTLE_MS = 650;
 
 /** Settles once the tab is on screen and has stayed at one address of the requested site for a while. */
@@ -42,7 +42,7 @@ export function waitForAutoBrowseTabReady(
   });
 }
 
-/** A site may lead from its bare name to its "www." one. */
+/** Whether the page shown is of the requested site. That may lead from its bare name to its "www." one. */
 function isSameSite(requested: string, shown: string): boolean {
   const [wanted, there] = [URL.parse(requested), URL.parse(shown)];
   if (!wanted || !there) return shown !== '';

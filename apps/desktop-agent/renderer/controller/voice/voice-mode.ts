@@ -22,7 +22,7 @@ export function offerVoiceMode(page: PageParts): void {
   let besideTask: { readonly id: string; readonly draft: ChangeDraft | undefined } | undefined;
   const questions = createEpoch();
 
-  /** Two listeners would hear each other's answers. */
+  /** Opens voice mode, and ends browsing by voice: two listeners would hear each other's answers. */
   const open = ({ currentTarget }: MouseEvent) => {
     page.autoBrowse.stop();
     const { form: anchor, id } = currentTarget as HTMLButtonElement;
@@ -74,7 +74,10 @@ export function offerVoiceMode(page: PageParts): void {
     });
   }
 
-  /** Another task's reply field would seem to be the one that listens. What was said already is kept for its own. */
+  /**
+   * Ends voice mode when another task comes on screen. Its reply field would seem to be the one that listens.
+   * What was said already is kept for its own.
+   */
   function leaveTask(): void {
     const isOn = page.voiceMode.getVoiceModeState() !== 'idle';
     if (besideTask && !isBesideTask() && isOn) page.voiceMode.leaveVoiceMode();
@@ -102,7 +105,10 @@ export function offerVoiceMode(page: PageParts): void {
     page.voiceMode.toggleBrowserAssistantVoiceConversation();
   };
 
-  /** Beside a page the answer stands in the conversation, and only "Speaking" would be left to see. */
+  /**
+   * Stops the spoken answer. Beside a page that stands in the conversation, and only "Speaking" would be left
+   * to see.
+   */
   const stopAudio = () => {
     if (page.voiceMode.getVoiceModeState() === 'speaking') page.voiceMode.returnToPreviousChatFromVoiceMode();
     else page.voiceMode.stopVoiceModeSpeech();

@@ -33,7 +33,7 @@ export async function saveCurrentTask(page: PageParts): Promise<void> {
     return `Saved “${workflow.name}” with the tested steps and rules.`;
   }
 
-  /** Empty when nothing was to be saved. */
+  /** Saves the task as an automation and tells how that went. Empty when nothing was to be saved. */
   async function saveRequest(): Promise<string> {
     // The button stays where it was pressed.
     if (currentExecution?.workflowId) return 'This task is saved as an automation already.';

@@ -14,10 +14,10 @@ import { floatingPlacementFromRect, placeFloatingAsk, type Room } from './geomet
 import { bindFloatingAskHandles } from './handles.ts';
 
 const PLACEMENT_KEY = 'askFloatingPlacement';
-/** A host that refuses the page doesn't always say so. */
+/** How long the floating page may take to open. A host that refuses it doesn't always say so. */
 const OPENING_LIMIT_MS = 15_000;
 const ROOT_ATTRIBUTES = ['class', 'style', 'data-theme', 'data-ask-position'];
-/** With these the page is not what fills the window. */
+/** Classes of the app element with which the page doesn't fill the window. */
 const CROWDED = ['is-browser-task-compact', 'is-workspace-page-open', 'is-agent-builder-page'];
 
 /** The floating page, from the moment it is asked for. */

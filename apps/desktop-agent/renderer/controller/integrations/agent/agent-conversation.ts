@@ -174,7 +174,9 @@ export function createAgentConversation(
     });
   }
 
-  /** The runtime goes on waiting after a refusal, so the question stays open. */
+  /**
+   * Tells the user when a sign-in was refused. The runtime goes on waiting then, so the question stays open.
+   */
   function tellWhenRefused(signInPage: string, label: string): void {
     const stop = page.browserEvents.on('authorizationEnded', ({ callback, pageId }) => {
       if (pageId !== signInPage) return;

@@ -336,8 +336,9 @@ function choiceOf(server: FoundMcpServer): DialogChoice {
 }
 
 /**
- * The official server stands for its namesakes. Anybody may list a server under any name, so of the others each host
- * keeps its own entry, and one whose publisher owns the host comes before those. Only what is saved stays.
+ * The servers without doubles. The official one stands for its namesakes. Anybody may list a server under any
+ * name, so of the others each host keeps its own entry, and one whose publisher owns the host comes before
+ * those. Only what is saved stays.
  */
 function distinctServers(servers: readonly FoundMcpServer[]): FoundMcpServer[] {
   const named = Map.groupBy(servers, (server) => labelOf(server).toLowerCase().replace(/\s+/g, ' '));
@@ -366,7 +367,10 @@ function mostTrusted(servers: readonly FoundMcpServer[]): FoundMcpServer {
   return servers.reduce((best, server) => (trust(server) > trust(best) ? server : best));
 }
 
-/** The registry gives `com.example/…` only to whoever owns example.com. */
+/**
+ * Whether a server's publisher owns its host. The registry gives `com.example/…` only to whoever owns
+ * example.com.
+ */
 function isPublishedByHost(server: FoundMcpServer): boolean {
   const [publisher = ''] = (server.registryName ?? '').toLowerCase().split('/');
   return publisher.includes('.') && isWithinDomain(hostOf(server), publisher.split('.').reverse().join('.'));

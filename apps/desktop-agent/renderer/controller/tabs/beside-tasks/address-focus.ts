@@ -10,7 +10,7 @@ interface Request {
   running: Promise<void> | null;
 }
 
-/** On a busy machine a report is this late at most. */
+/** How late a report can be at most, on a busy machine. */
 const LATE_REPORT_MS = 1000;
 
 /** Keeps the keyboard in the address box of a new tab, while the host moves the focus between its views. */

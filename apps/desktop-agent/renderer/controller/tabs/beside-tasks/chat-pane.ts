@@ -80,7 +80,10 @@ export function createChatPane(page: PageParts): ChatPane {
     return true;
   }
 
-  /** The host's page lies above everything, and must be out of the way before the pane is first painted. */
+  /**
+   * Opens or closes the pane. The host's page lies above everything, and must be out of the way before that
+   * is first painted.
+   */
   function show(open: boolean, surfaceSyncDuration: number): void {
     isOpen = open;
     syncBrowserComposerOverlay();
@@ -108,7 +111,7 @@ export function createChatPane(page: PageParts): ChatPane {
     if (open && focus) requestAnimationFrame(focusField);
   }
 
-  /** A private page neither leaves a choice nor follows one. */
+  /** What the person has chosen for a site. A private page neither leaves a choice nor follows one. */
   const choiceFor = (url: string) =>
     browser.snapshot().activeBrowserIncognito ? undefined : siteChoice(preferences, url);
 

@@ -54,8 +54,9 @@ async function followExecution(page: PageParts, event: BrowserExecutionMessage):
 }
 
 /**
- * A task keeps the page that it has, even while it works in another. After a restart there may be only the offer to
- * load a form's answer without the form: then the page in which the task works is worth more.
+ * Has a task show the page in which it works, where nothing is left of its own. A task keeps the page that it
+ * has, even while it works in another. After a restart there may be only the offer to load a form's answer
+ * without the form: then the page in which the task works is worth more.
  */
 function makeWayForExecution({ stores: { browser, tabs } }: PageParts, event: BrowserExecutionMessage): void {
   const own = tabs.nativeIdFor(event.taskId);

@@ -12,9 +12,9 @@ import { whileGivingKeyboard } from '../pages/page-steps.ts';
 const BROWSER_BARS = '.browser-top-row, .browser-panel-bar, #browser-assistant-collapse, #task-chat-collapse';
 /** A menu or list that the person has opened. */
 const OPENED = '.ui-popover:popover-open:not([data-in-page])';
-/** They act on a tab, not on what the person is writing. */
+/** Buttons that act on a tab, not on what the person is writing. */
 const TAB_BUTTONS = '.browser-tab-close, .browser-tab-minimize';
-/** In the conversation beside a web page. */
+/** The field of the conversation beside a web page. */
 const FIELD_BESIDE = '.composer textarea';
 const CONTROLS = 'button, a, summary, [role="button"], [role="tab"]';
 
@@ -58,7 +58,7 @@ export function createKeyboard(page: PageParts): Keyboard {
   }
 
   /**
-   * Until the document of a tab is there this page has the keyboard. What is typed then is for the tab, and must not
+   * Takes the keyboard until the document of a tab is there. What is typed then is for the tab, and must not
    * become a question to the agent. Whoever is writing one goes on when a tab opens by itself.
    */
   function leaveForTab({ isChosen }: { readonly isChosen: boolean }): void {
@@ -164,7 +164,10 @@ export function createKeyboard(page: PageParts): Keyboard {
     if (!(event.ctrlKey || event.altKey || event.metaKey)) noteFieldBeside(event);
   }
 
-  /** Not by its focus: the field gets that back with the window, too. */
+  /**
+   * Notes in which field beside a page the person writes. Not by its focus: the field gets that back with the
+   * window, too.
+   */
   function noteFieldBeside({ target }: Pick<Event, 'target'>): void {
     if (!(target instanceof HTMLElement)) return;
     const isElsewhere = target !== page.stores.view.browserAddress && target.matches(':read-write');

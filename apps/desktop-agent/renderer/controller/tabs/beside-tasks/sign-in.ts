@@ -39,7 +39,7 @@ const OAUTH_FAILURES: Readonly<Record<OAuthFailure, readonly [title: string, det
 export function createSignIn(page: PageParts): SignIn {
   const { browser, task, workspace, view } = page.stores;
   const isWorking = () => isTurnWorking(page, task.snapshot().currentTaskId);
-  /** Another turn would end the one whose answer is still being saved. */
+  /** Whether an answer is still being saved. Another turn would end its own. */
   const isSaving = () => !isWorking() && hasPendingTurn(page, task.snapshot().currentTaskId);
   let cancelCheck: (() => void) | undefined;
   let lastContinuation = '';
@@ -108,7 +108,9 @@ export function createSignIn(page: PageParts): SignIn {
     };
   }
 
-  /** The person has come back from the sign-in that the answer on screen asked for. */
+  /**
+   * Goes on with the task when the person has come back from the sign-in that the answer on screen asked for.
+   */
   function goOnWithConnectedTask(taskId: string): void {
     const { currentTaskId, currentExecution: waiting, currentTaskCommand } = task.snapshot();
     const command = waiting?.executableCommand || currentTaskCommand;
@@ -117,7 +119,7 @@ export function createSignIn(page: PageParts): SignIn {
     void page.turns.runAgentTurn(command, loginContinuationOptions()).catch(reportError);
   }
 
-  /** Nothing may be approved on a page that has turned into a sign-in meanwhile. */
+  /** Takes the approval back when its page has turned into a sign-in meanwhile. */
   function reconcileApprovalWithAuthenticationPage(seen: SeenPage): void {
     const { currentExecution: waiting, currentTaskCommand } = task.snapshot();
     if (seen.loading || waiting?.reason !== 'permission_required') return;
@@ -161,7 +163,7 @@ export function createSignIn(page: PageParts): SignIn {
   };
 }
 
-/** A recorded automation goes on by being replayed, without asking the agent again. */
+/** Goes on with a recorded automation by replaying it, without asking the agent again. */
 async function replayAfterLogin(
   page: PageParts,
   workflowId: string,
@@ -239,7 +241,10 @@ function waitsForSignIn(taskId: string, provider: string): boolean {
   return feature('taskInput').describe(taskId)?.options.authorizationProvider === provider;
 }
 
-/** Google's sign-in is one for all, and a later one ends those that other tasks had begun. */
+/**
+ * Answers the tasks that wait for Google's sign-in. That is one for all, and a later one ends those that
+ * other tasks had begun.
+ */
 function answerOtherTasks({ stores }: PageParts, taskId: string | undefined): void {
   for (const other of stores.tabs.pages()) {
     if (other.taskId !== taskId && waitsForSignIn(other.taskId, 'google_workspace'))

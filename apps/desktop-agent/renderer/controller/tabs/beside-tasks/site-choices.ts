@@ -5,7 +5,7 @@ import type { PreferenceOperations } from '../../../contracts/core/operations.ts
 import { browserViewKey } from '../../../page/workspace/page-addresses.ts';
 
 const KEY = 'browserAssistantOpen';
-/** The host refuses a longer text. */
+/** The longest text that is saved. The host refuses a longer one. */
 const MAX_LENGTH = 100_000;
 
 export function siteChoice(preferences: PreferenceOperations, url: string): boolean | undefined {

@@ -6,7 +6,7 @@ const RATIO_KEY = 'orvan.browserSplitRatio';
 const VERSION_KEY = 'orvan.browserSplitVersion';
 const VERSION = 'workspace-25-75-v1';
 
-/** In pixels. A window up to `NARROW_WINDOW` has no room for a choice. */
+/** The widest window, in pixels, that has no room for a choice. */
 const NARROW_WINDOW = 1100;
 const NARROWEST = { task: 428, browser: 380 };
 const KEY_STEP = { plain: 24, shifted: 64 };

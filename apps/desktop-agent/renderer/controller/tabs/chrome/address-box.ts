@@ -29,7 +29,7 @@ import {
 import { openInItsSpace } from './closed-tabs.ts';
 
 const BLUR_CLOSE_MS = 120;
-/** Until the menu of a right click is there, at the latest. */
+/** How long after a right click a key may still be meant for its menu. */
 const MENU_MS = 500;
 const HOME = /^orvanta:\/\/home\/?$/i;
 
@@ -43,7 +43,10 @@ export function createAddressBox(page: PageParts) {
   const list = feature('addressSuggestions');
   const getAddressSuggestions = createAddressSuggester(page);
   const refreshes = createEpoch();
-  /** Empty from a keystroke until the rows for it are there, so that Enter never takes those of an older text. */
+  /**
+   * The rows of the list. Empty from a keystroke until those for it are there, so that Enter never takes
+   * those of an older text.
+   */
   let rows: readonly AddressSuggestion[] = [];
   /** The rows on screen, which stay there until then. Whoever presses one means what they see. */
   let seen: readonly AddressSuggestion[] = [];
@@ -58,7 +61,10 @@ export function createAddressBox(page: PageParts) {
     | { steps: number; enter?: { readonly openAnother: boolean }; source?: string | undefined }
     | undefined;
   const typingPlace = createTypingPlace(page, box);
-  /** The middle button was pressed on an address that nobody is writing. Where that pastes, it is to replace it. */
+  /**
+   * Whether what is pasted replaces the address, as after a press of the middle button on one that nobody is
+   * writing.
+   */
   let isPastedOver = false;
   let menuAskedAt = Number.NEGATIVE_INFINITY;
 
@@ -164,7 +170,7 @@ export function createAddressBox(page: PageParts) {
     close();
   }
 
-  /** Of the tab whose address is typed: a new one gets the keyboard before it is there. */
+  /** The address of the tab that is typed for: a new one gets the keyboard before it is there. */
   function shownUrl(): string {
     const { currentBrowserUrl, pendingAddressEntry } = browser.snapshot();
     return pendingAddressEntry ? BLANK_URL : currentBrowserUrl;
@@ -276,7 +282,10 @@ export function createAddressBox(page: PageParts) {
     if (isUntouched()) box.select();
   }
 
-  /** The address itself goes on without them: they must not reach the history or a search. */
+  /**
+   * Offers a typed name and password for the site's sign-in. The address itself goes on without them: they
+   * must not reach the history or a search.
+   */
   function offerTypedSignIn(): void {
     const login = typedSignIn(box.value);
     if (!login) return;
@@ -343,7 +352,10 @@ export function createAddressBox(page: PageParts) {
     else chooseAddressSuggestion(row, how).catch(reportError);
   }
 
-  /** Elsewhere a link may end before a letter that only the box shows as it is written. */
+  /**
+   * Copies the address as a link. Elsewhere one may end before a letter that only the box shows as it is
+   * written.
+   */
   function copyAddress(event: ClipboardEvent): void {
     const url = shownUrl();
     const isWhole = box.selectionStart === 0 && box.selectionEnd === box.value.length;
@@ -353,8 +365,8 @@ export function createAddressBox(page: PageParts) {
   }
 
   /**
-   * The line breaks of an address that was too long for its line are none of its blanks. What stands below a whole one is no
-   * part of it.
+   * Pastes an address in one line. The line breaks of one that was too long for its line are none of its
+   * blanks. What stands below a whole one is no part of it.
    */
   function pasteAddress(event: ClipboardEvent): void {
     const [first = '', ...others] =
@@ -395,7 +407,7 @@ export function createAddressBox(page: PageParts) {
     navigate(url, 'Browser').catch(reportError);
   }
 
-  /** The host replays the key here when it is pressed in a page. */
+  /** Selects the address by its shortcut. The host replays the key here when it is pressed in a page. */
   function selectOnShortcut(event: KeyboardEvent): void {
     const { ctrlKey, metaKey, altKey, shiftKey } = event;
     if (!(ctrlKey || metaKey) || altKey || shiftKey || shortcutKey(event).toLowerCase() !== 'l') return;

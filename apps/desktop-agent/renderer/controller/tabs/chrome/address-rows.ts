@@ -237,7 +237,10 @@ export function withActionRows(rows: readonly AddressSuggestion[], typed: string
   );
 }
 
-/** "wiki/team" is searched for where nobody has been on such a machine yet. This row is the way there. */
+/**
+ * The row that opens a machine such as "wiki/team". That is searched for where nobody has been on such a
+ * machine yet. This row is the way there.
+ */
 function machineRows(typed: string, rows: readonly AddressSuggestion[]): AddressSuggestion[] {
   const mayBeMachine = /^\p{L}[\p{L}\p{N}_-]*\/\p{L}\S*$/u.test(typed);
   const isKnown = rows.some(({ source }) => source === 'direct');

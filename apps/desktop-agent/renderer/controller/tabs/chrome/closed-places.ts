@@ -25,7 +25,10 @@ export function createClosedPlaces() {
     );
 
   return Object.freeze({
-    /** The first window has another key after each start, and takes over what is no other window's. */
+    /**
+     * Takes over the places that an earlier window has left. The first one has another key after each start,
+     * and takes over what is no other window's.
+     */
     beginIn(window: {
       readonly ownKey: string;
       readonly takesAll: boolean;
@@ -41,7 +44,7 @@ export function createClosedPlaces() {
       const own = [...new Set(ids)].map((id): [string, string, number] => [ownKey, id, place]);
       write([...own, ...read().filter(([, id]) => !ids.includes(id))]);
     },
-    /** Undefined for a tab that was closed in another window. */
+    /** The place that a closed tab had. Undefined for one that was closed in another window. */
     of: (tabId: string | undefined) => read().find(([key, id]) => key === ownKey && id === tabId)?.[2],
   });
 }

@@ -51,7 +51,7 @@ export function createClosedTabs(page: PageParts) {
     }
   }
 
-  /** The host remembers only tabs that had a page. */
+  /** Changes the list of closed conversations. The host remembers only tabs that had a page. */
   function changeConversations(change: (all: readonly RecentlyClosedTab[]) => readonly RecentlyClosedTab[]) {
     const all = readConversations();
     const changed = change(all).slice(0, MOST_REMEMBERED);
@@ -91,7 +91,7 @@ export function createClosedTabs(page: PageParts) {
     keep([...others, ...elsewhere, ...own].toSorted((one, other) => other.closedAt - one.closedAt));
   }
 
-  /** In its own Space. */
+  /** Opens a closed tab again, in its own Space. */
   async function reopenClosedTab(
     which: { readonly id: string; readonly closedAt?: number },
     options?: { readonly withWindow: boolean },
@@ -106,7 +106,7 @@ export function createClosedTabs(page: PageParts) {
     forgetConversation(tab.taskId);
   }
 
-  /** A window that was closed comes back whole. */
+  /** Opens again what was closed last. A window comes back whole. */
   async function reopenLast(): Promise<void> {
     await catchUp();
     const [last] = closed;
@@ -116,7 +116,7 @@ export function createClosedTabs(page: PageParts) {
   return Object.freeze({
     list: () => closed,
     beginIn: places.beginIn,
-    /** They have been deleted. */
+    /** Forgets the closed conversations when they have been deleted. */
     forgetConversations() {
       const gone = readConversations().map(({ taskId }) => taskId);
       keep(closed.filter(({ taskId }) => !gone.includes(taskId)));
@@ -128,7 +128,10 @@ export function createClosedTabs(page: PageParts) {
     },
     catchUp,
     reopenClosedTab,
-    /** Pressed twice in a row, it brings back two tabs, not the same one twice. */
+    /**
+     * Opens again what was closed last. Pressed twice in a row, it brings back two tabs, not the same one
+     * twice.
+     */
     reopenLast: () => inTurn(reopenLast),
 
     /** Before the person closes these tabs: false when they want to keep what a page would lose. */
@@ -163,7 +166,10 @@ export function createClosedTabs(page: PageParts) {
       return true;
     },
 
-    /** The host has the tab opened again. Gives the place that it had, if it was closed in this window. */
+    /**
+     * Takes a tab from the closed ones when the host has it opened again. Gives the place that it had, if it
+     * was closed in this window.
+     */
     reopened({ url, taskOwnerId, returning }: Partial<ClosedTabSnapshot>): number | undefined {
       const tab = closed.find((one) => (taskOwnerId ? one.taskId === taskOwnerId : one.url === url));
       keep(closed.filter((other) => other !== tab));
@@ -175,7 +181,10 @@ export function createClosedTabs(page: PageParts) {
 
 export type ClosedTabs = ReturnType<typeof createClosedTabs>;
 
-/** A tab is remembered here once the host has closed it: what that closed later, at the same address, is another one. */
+/**
+ * Whether a closed tab is the one that the host knows. It is remembered here once the host has closed it:
+ * what that closed later, at the same address, is another one.
+ */
 function isSame({ taskId, url, closedAt }: RecentlyClosedTab, known: RecentlyClosedEntry): boolean {
   if (taskId) return known.taskOwnerId === taskId;
   return !known.taskOwnerId && known.url === url && known.closedAt <= closedAt;
@@ -197,7 +206,10 @@ export async function openInItsSpace(
   return page.browser.openExistingBrowserPage(tab.id);
 }
 
-/** False for a tab that the host doesn't remember, such as that of a task without a page. */
+/**
+ * Has the host open a closed tab again. False for one that it doesn't remember, such as that of a task
+ * without a page.
+ */
 async function reopenByHost(
   tab: RecentlyClosedTab,
   options?: { readonly withWindow: boolean },

@@ -14,7 +14,9 @@ const MOST_KEPT = 200;
 export function createKeptTaskTabs(page: PageParts, onDeleted: () => void) {
   const { tabs, workspace } = page.stores;
   const { getUiPreference, setUiPreference } = window.OrvanPreferenceStorage;
-  /** Empty until the list has been put back: what is there before that must not replace it. */
+  /**
+   * The window's key. Empty until the list has been put back: what is there before that must not replace it.
+   */
   let windowId = '';
   let kept: readonly KeptTask[] = [];
   /** The task that was on screen when the window was left. */

@@ -7,9 +7,12 @@ import { isSeen } from '../../is-seen.ts';
 import type { PageParts } from '../../page-parts.ts';
 import { whileGivingKeyboard } from '../pages/page-steps.ts';
 
-/** A page that takes longer to have its picture taken is hidden without one. */
+/** How long taking a page's picture may take. After that the page is hidden without one. */
 const SNAPSHOT_LIMIT_MS = 900;
-/** The host answers before the page is back on the screen; the picture waits underneath for so long. */
+/**
+ * How long the picture stays when the page is shown again. The host answers before that is back on the
+ * screen.
+ */
 const SNAPSHOT_LINGER_MS = 250;
 const MODALS = 'dialog[open], [aria-modal="true"]';
 

@@ -1,6 +1,6 @@
 import type { PageParts } from '../../page-parts.ts';
 
-/** In the page's own storage: the host knows nothing of it. */
+/** Where the page's own storage keeps which features were found: the host knows nothing of it. */
 const DISCOVERY = 'orvan.featureDiscoveryV1';
 
 /** The sidebar's controls that a first run keeps out of sight until the user meets their feature. */
@@ -16,7 +16,10 @@ export type ShellChrome = ReturnType<typeof createShellChrome>;
 export function createShellChrome(page: PageParts) {
   const { workspace } = page.stores;
 
-  /** For every change of the sidebar's collapsed state: the page follows the rail to its last frame. */
+  /**
+   * Moves the page along with every change of the sidebar's collapsed state: the page follows the rail to its
+   * last frame.
+   */
   function onSidebarCollapseChange({
     collapsed,
     hidden,

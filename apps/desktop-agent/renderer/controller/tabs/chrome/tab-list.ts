@@ -69,7 +69,7 @@ export function createTabListController(page: PageParts, closedTabs: ClosedTabs)
     }
   }
 
-  /** Opened by its shortcut or with the pointer, it gives the keyboard back to the page. */
+  /** Closes the list. Opened by its shortcut or with the pointer, it gives the keyboard back to the page. */
   function dismiss({ returnFocus = true } = {}): void {
     const { claim, opener } = opened ?? {};
     opened = undefined;
@@ -82,7 +82,7 @@ export function createTabListController(page: PageParts, closedTabs: ClosedTabs)
     claim?.release();
   }
 
-  /** For what takes the keyboard next. */
+  /** Closes the list for what takes the keyboard next. */
   function giveWay(): void {
     if (opened) dismiss({ returnFocus: false });
   }
@@ -99,8 +99,9 @@ export function createTabListController(page: PageParts, closedTabs: ClosedTabs)
   }
 
   /**
-   * The tab on screen goes late and Home last, so that no tab is shown only to be closed. The others go together: drawn
-   * anew after each of a hundred tabs, the window would be busy for a minute.
+   * Closes several tabs. The one on screen goes late and Home last, so that no tab is shown only to be
+   * closed. The others go together: drawn anew after each of a hundred tabs, the window would be busy for a
+   * minute.
    */
   async function closeMany(wanted: readonly TabListEntry[]): Promise<{ failed: number }> {
     const turn = ({ id, active }: TabListEntry) => (id === HOME_TAB_ID ? 2 : Number(active));

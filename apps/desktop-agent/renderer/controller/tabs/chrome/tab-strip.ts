@@ -48,9 +48,12 @@ export function createTabStrip(page: PageParts): TabStripController {
         readonly opening: Promise<unknown>;
       }
     | undefined;
-  /** Where a key leads that was pressed last. The next one counts from there, also when that isn't on screen yet. */
+  /**
+   * The tab to which the key leads that was pressed last. The next one counts from there, also when that
+   * isn't on screen yet.
+   */
   let chosen: { readonly tabId: string } | undefined;
-  /** Of tabs that the person opened without a link. */
+  /** The tabs that were left for new ones, which the person opened without a link. */
   const leftForNew = new Map<string, string>();
   const closesInTurn = createSequence();
   /** How often a tab was to close and stayed. */
@@ -59,7 +62,7 @@ export function createTabStrip(page: PageParts): TabStripController {
     const linkedFrom = browser.listedPage(tabId)?.openerId ?? browser.resources.linkedPageOpeners.get(tabId);
     return linkedFrom ? (tabs.forNative(linkedFrom)?.id ?? linkedFrom) : leftForNew.get(tabId);
   });
-  /** Of the Spaces that were on screen before. */
+  /** The order of tabs in the Spaces that were on screen before. */
   const orders = new Map<string | null, readonly string[]>();
   let { activeSpaceId: orderedSpaceId } = workspace.snapshot();
   let held: { pages?: readonly PageListEntry[] | undefined } | undefined;
@@ -78,7 +81,10 @@ export function createTabStrip(page: PageParts): TabStripController {
     if (chosen === mine) chosen = undefined;
   }
 
-  /** A new tab has no neighbours before it stands in the strip. What is typed meanwhile waits for the one that is chosen. */
+  /**
+   * Goes to the next tab or the one before. A new tab has no neighbours before it stands in the strip. What
+   * is typed meanwhile waits for the one that is chosen.
+   */
   async function activateRelativeBrowserTab(offset: number): Promise<void> {
     countChoices(1);
     try {
@@ -111,7 +117,7 @@ export function createTabStrip(page: PageParts): TabStripController {
     if (tab && !tab.isPending && !browser.resources.exitingBrowserTabIds.has(tab.id)) await close(tab.id);
   }
 
-  /** Home is there without a tab, as the window's tabs are all in other Spaces: the last one used is next. */
+  /** Goes to the tab used last when all are in other Spaces, and Home is there without one. */
   async function leaveEmptySpace(): Promise<void> {
     const pages = browser.snapshot().openBrowserPageState.filter(({ minimized }) => !minimized);
     const [last] = pages.toSorted((one, other) => other.lastActivatedAt - one.lastActivatedAt);
@@ -173,7 +179,10 @@ export function createTabStrip(page: PageParts): TabStripController {
     void walkTo(tabId);
   }
 
-  /** The next arrow key goes on from there, also from Home, whose field takes the keyboard. */
+  /**
+   * Goes to a tab by an arrow key. The next one goes on from there, also from Home, whose field takes the
+   * keyboard.
+   */
   async function walkTo(tabId: string): Promise<void> {
     const { startInput } = page.stores.view;
     const written = startInput?.value;
@@ -182,7 +191,10 @@ export function createTabStrip(page: PageParts): TabStripController {
     if (activeTab()?.id === tabId && isInHomeField && startInput.value === written) focusActiveTab();
   }
 
-  /** Each Space has its own. The first time it is that of the host, with the tasks from before at their places. */
+  /**
+   * The order of a Space's tabs. Each Space has its own. The first time it is that of the host, with the
+   * tasks from before at their places.
+   */
   function orderOf(spaceId: string | null, pages: readonly PageListEntry[]): readonly string[] {
     const { browserTabOrder } = browser.snapshot();
     if (spaceId === orderedSpaceId) return browserTabOrder;
@@ -282,7 +294,10 @@ export function createTabStrip(page: PageParts): TabStripController {
         if (meant === mine) meant = undefined;
       }
     },
-    /** Pressed three times it closes three tabs, however fast. Whoever keeps one has changed their mind about the rest. */
+    /**
+     * Closes the tab on screen. Pressed three times it closes three, however fast. Whoever keeps one has
+     * changed their mind about the rest.
+     */
     closeActiveBrowserTab() {
       const before = timesKept;
       return closesInTurn(() => (before === timesKept ? closeShown() : undefined));
@@ -369,7 +384,7 @@ export function createTabStrip(page: PageParts): TabStripController {
   });
 }
 
-/** A new page that the host lists right after its opener stands there in the strip too. */
+/** The order with new pages beside their openers, as the host lists them. */
 function besideOpeners(
   order: readonly string[],
   pages: readonly PageListEntry[],

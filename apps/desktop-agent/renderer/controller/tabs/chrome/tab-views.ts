@@ -179,7 +179,7 @@ function webTabs({ tabs, task, workspace, browser }: Stores, pages: readonly Tab
   });
 }
 
-/** For when the workspace's selection names no tab of the strip. */
+/** Whether a tab counts as the active one when the workspace's selection names none of the strip. */
 function seemsActive(stores: Stores, tab: TabSource, tabCount: number): boolean {
   if (tab.id === HOME_TAB_ID) return isHomeSelected(stores) || tabCount === 1;
   const { activeBrowserViewId } = stores.browser.snapshot();

@@ -28,7 +28,7 @@ export function createBrowserNavigation(page: PageParts) {
   const preferences = window.OrvanPreferenceStorage;
   let pageCanGoBack = false;
   let pageZoom = 1;
-  /** Home and tasks have one of their own, which is kept: websites keep theirs with the host. */
+  /** How much Home and the tasks are enlarged, which is kept: websites keep theirs with the host. */
   let contentZoom = Number(preferences.getUiPreference('contentZoom')) || 1;
   drawContentZoom();
 
@@ -89,7 +89,7 @@ export function createBrowserNavigation(page: PageParts) {
     showZoom();
   }
 
-  /** A task's conversation stands before the first page of its browser. */
+  /** Goes back or forward, or reloads. A task's conversation stands before the first page of its browser. */
   async function navigateBrowserPage(
     action: 'back' | 'forward' | 'reload',
     how: Pick<NavigateOptions, 'isEntered'> = {},

@@ -27,7 +27,10 @@ export function createTabDeparture(page: PageParts, { list, bar }: { list: HTMLE
     return !pending && (phase === 'idle' || phase === 'complete');
   }
 
-  /** Its next window reads a task from the history, and would show it without what is missing there. */
+  /**
+   * Whether the history lacks something of a task. Its next window reads it from there, and would show it
+   * without that.
+   */
   const isUnsaved = (taskId: string) => feature('taskHistoryMenu').taskHistoryUnsaved(taskId);
 
   /** The host's page that would go with the tab. A task takes its page along only while it is at rest. */
@@ -85,14 +88,14 @@ export function createTabDeparture(page: PageParts, { list, bar }: { list: HTMLE
     };
   }
 
-  /** A private task is saved nowhere: its next window finds it in the host's memory. */
+  /** Gives the host a private task, which is saved nowhere: its next window finds it in the host's memory. */
   async function shareTask(taskId: string): Promise<boolean> {
     const snapshot = tabs.get(taskId)?.snapshot;
     const answer = snapshot && (await host?.publishTaskState?.(taskId, { snapshot }).catch(() => null));
     return answer?.ok === true;
   }
 
-  /** For a release outside the strip that no tear-off has taken. */
+  /** Opens a tab in a window of its own, for a release outside the strip that no tear-off has taken. */
   async function detach(tabId: string, release: ScreenPoint): Promise<unknown> {
     if (tabId === HOME_TAB_ID) return;
     const point = release ? { screenX: release.x, screenY: release.y } : {};

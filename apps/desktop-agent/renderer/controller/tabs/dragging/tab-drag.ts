@@ -5,14 +5,17 @@ import type { PageParts } from '../../page-parts.ts';
 import { insertTabAt } from '../chrome/tab-order.ts';
 import { createTabDeparture, screenPointOf, type TearOff } from './tab-departure.ts';
 
-/** By this every window of the application knows a dragged tab. */
+/** The type of data by which every window of the application knows a dragged tab. */
 const TAB_DRAG_TYPE = 'application/x-orvanta-browser-tab';
 const OUTSIDE_MARGIN = 28;
 const SCROLL_ZONE = 36;
 const SCROLL_STEP = 18;
 const DRAG_ENDS_WITHIN_MS = 150;
 const CLICK_AFTER_DROP_MS = 250;
-/** The engine takes a press for a drag as soon as the hand slips by a few pixels. */
+/**
+ * How soon a drag counts as a press after all. The engine takes that for a drag as soon as the hand slips by
+ * a few pixels.
+ */
 const SLIP_ENDS_WITHIN_MS = 500;
 
 export function enableTabDragging(page: PageParts, strip: { list: HTMLElement; bar: HTMLElement }): void {
@@ -65,7 +68,7 @@ export function enableTabDragging(page: PageParts, strip: { list: HTMLElement; b
     return order.indexOf(tabId) === index ? order : insertTabAt(order, tabId, index);
   }
 
-  /** By layout, not by where a tab is on its glide. */
+  /** The place in the strip under the pointer, by layout, not by where a tab is on its glide. */
   function placeAt(clientX: number, draggedId?: string): number {
     const scroller = list.firstElementChild;
     if (!scroller) return 0;
@@ -89,13 +92,13 @@ export function enableTabDragging(page: PageParts, strip: { list: HTMLElement; b
     return !isWithin({ x: event.clientX, y: event.clientY }, bar.getBoundingClientRect(), OUTSIDE_MARGIN);
   }
 
-  /** Coming back ends nothing: the host decides at the release. */
+  /** Begins to tear the tab off. Coming back ends nothing: the host decides at the release. */
   function leaveStrip(): void {
     const tabId = dragged();
     if (tabId) tearOff ??= departure.beginTearOff(tabId);
   }
 
-  /** After a quick pull the engine tells the Space under the pointer of no drop. */
+  /** The Space under the pointer. After a quick pull the engine tells it of no drop. */
   function spaceBelow({ clientX, clientY }: DragEvent): string | undefined {
     const place = document.elementFromPoint(clientX, clientY)?.closest<HTMLElement>('[data-open-space]');
     return place?.dataset.openSpace;

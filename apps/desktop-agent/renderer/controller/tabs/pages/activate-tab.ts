@@ -149,7 +149,7 @@ export function createTabActivation(
     page.browser.syncEmbeddedBrowserBounds();
   }
 
-  /** A blank tab shows Home, and waits for an address. */
+  /** Shows a blank tab: Home, and an address box that waits. */
   async function showNewTabPage(
     entry: PageListEntry,
     { preserveAddressEntry = false }: TabActivationOptions,
@@ -168,10 +168,11 @@ export function createTabActivation(
     return isShown;
   }
 
-  /** A conversation goes on beside its page, also when that has gone to another address since. */
+  /** Shows a conversation beside its page, also when that has gone to another address since. */
   function showChatPage({ id, url }: PageListEntry, options: TabActivationOptions): Promise<boolean> {
     const { field } = page.askPanel;
-    // What is typed next is for the conversation, and not for a form of the page.
+    // Shows the page and gives the conversation the keyboard: what is typed next is for that, and not for a
+    // form of the page.
     async function show(): Promise<boolean> {
       if (!(await openExistingBrowserPage(id, { ...options, focusPage: false }))) return false;
       page.assistant.presentPageChat({ url, forceOpen: true });
@@ -202,7 +203,10 @@ export function createTabActivation(
   return { openExistingBrowserPage, openTaskDocument };
 }
 
-/** A switch by keyboard doesn't move the focus by itself, and suggestions would go on covering the page. */
+/**
+ * Closes the address box's suggestions. A switch by keyboard doesn't move the focus by itself, and they would
+ * go on covering the page.
+ */
 function leaveAddressBox(page: PageParts): void {
   page.addressFocus.release();
   page.browser.closeAddressSuggestions();

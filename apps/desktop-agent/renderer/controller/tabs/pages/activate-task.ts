@@ -60,7 +60,7 @@ function uncover(page: PageParts, tab: TaskTabRecord): void {
   if (wasCovered) takeToPlace(page, tab);
 }
 
-/** What was hidden could not be scrolled. */
+/** Scrolls the conversation to where it was left. What was hidden could not be scrolled. */
 function takeToPlace(
   { conversation, taskView }: PageParts,
   { viewportScrollTop: place = AT_END }: TaskTabRecord,
@@ -69,7 +69,10 @@ function takeToPlace(
   else taskView.taskViewportScroller()?.scrollTo({ top: place });
 }
 
-/** What people type after they have pressed a task's tab, or came from the list of to-dos, is the next message. */
+/**
+ * Gives the task's field the keyboard. What people type after they have pressed a task's tab, or came from
+ * the list of to-dos, is the next message.
+ */
 function goOnInTask({ keyboard, taskView }: PageParts): void {
   const isLeft = isFocusLost(document) || document.activeElement?.matches('.browser-tab-open, #todo-queue *');
   if (isLeft && !keyboard.showsWebPage()) taskView.goOnTyping();
@@ -96,7 +99,10 @@ async function showHeldTask(page: PageParts, tab: TaskTabRecord, scrollTop: numb
   return true;
 }
 
-/** What the task asks, offers and waits for was taken off the screen when the person turned to a page. */
+/**
+ * Shows again what the task asks, offers and waits for. It was taken off the screen when the person turned to
+ * a page.
+ */
 function resumeInteractions(page: PageParts, { taskId, snapshot }: TaskTabRecord): void {
   const questions = feature('taskInput');
   questions.activate(taskId);

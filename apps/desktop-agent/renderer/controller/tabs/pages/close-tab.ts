@@ -205,7 +205,7 @@ export function createTabClosing(page: PageParts): TabClosing {
     void window.OrvanApi.request('/api/reset-session', { method: 'POST', headers, body }).catch(() => null);
   }
 
-  /** The page on screen has closed, and no tab takes its place. */
+  /** Shows what comes after the page on screen has closed, and no tab takes its place. */
   async function leaveBrowser(originatingTaskId: string, remainingPageCount: number, isSame: () => boolean) {
     if (originatingTaskId) return page.browser.openTaskDocument(originatingTaskId);
     const hasTaskState = page.assistant.hasDirtySessionForHomeReturn();
@@ -223,7 +223,7 @@ export function createTabClosing(page: PageParts): TabClosing {
   return { beginBrowserTabClose, closeOpenBrowserPage };
 }
 
-/** A call that fails counts as a refusal. */
+/** Has the host close a page. A call that fails counts as a refusal. */
 async function closeAtHost(pageId: string) {
   return window.orvanBrowser?.closePage?.(pageId).catch(() => undefined);
 }

@@ -14,7 +14,10 @@ import { returnToSpace } from '../chrome/closed-tabs.ts';
 import { countChoices } from './page-steps.ts';
 
 const REFERRAL_FAILED = 'Could not claim this invitation.';
-/** A window that opens on a busy machine gets its first tab no later than this after it takes keys. */
+/**
+ * How long a window counts as just opened. On a busy machine it gets its first tab no later than this after
+ * it takes keys.
+ */
 const JUST_OPENED_MS = 3_000;
 
 export function listenForCommands(page: PageParts, host: HostBridge): void {
@@ -32,7 +35,7 @@ export function listenForCommands(page: PageParts, host: HostBridge): void {
     };
   }
 
-  /** The same for one that leads somewhere else. */
+  /** The same for a command that leads somewhere else. */
   const move = <Given extends unknown[]>(command: (...given: Given) => unknown) =>
     run((...given: Given) => {
       clearTheWay(page);
@@ -44,7 +47,10 @@ export function listenForCommands(page: PageParts, host: HostBridge): void {
     lastOpenedAt = performance.now();
     return page.browser.openMeantTab(() => page.browser.openNewBrowserTab({ taskContext: false, incognito }));
   }
-  /** What the host brings to a new window must not cover the tab in which the person has begun to type there. */
+  /**
+   * Shows a tab that the host names. What that brings to a new window must not cover the tab in which the
+   * person has begun to type there.
+   */
   function showTab(pageId: string): unknown {
     if (performance.now() - lastOpenedAt < JUST_OPENED_MS) return;
     return pageId ? page.browser.openExistingBrowserPage(pageId) : showTabLeftOnScreen(page);
@@ -98,7 +104,8 @@ export function listenForCommands(page: PageParts, host: HostBridge): void {
   ];
   for (const end of endings) if (end) page.lifetime.add(end);
 
-  // The menu's commands come as these keys, too, in one queue with the typing that follows them.
+  // Opens a tab by its key. The menu's commands come as these keys, too, in one queue with the typing that
+  // follows them.
   function openTabOnShortcut(event: KeyboardEvent): void {
     if (!isKeyForNewTab(event)) return;
     event.preventDefault();
@@ -108,7 +115,7 @@ export function listenForCommands(page: PageParts, host: HostBridge): void {
   page.lifetime.listen(window, 'keydown', openTabOnShortcut, true);
 }
 
-/** What lies over the tabs would cover the one that comes, and keep the keyboard from it. */
+/** Closes what lies over the tabs. It would cover the one that comes, and keep the keyboard from it. */
 function clearTheWay({ overlays, browser }: PageParts): void {
   overlays.closeToolbarPopovers();
   browser.closeSpaceTabs();
@@ -191,7 +198,10 @@ async function actOnSelection(page: PageParts, { action, selectionText = '', vie
   else action satisfies 'ask-page';
 }
 
-/** A private task that comes from another window has no history to be loaded from. */
+/**
+ * Opens a task that the host names. A private one that comes from another window has no history to be loaded
+ * from.
+ */
 async function openTask(page: PageParts, host: HostBridge, taskId: string): Promise<unknown> {
   const { tabs, workspace } = page.stores;
   const answer = tabs.get(taskId) ? null : await host.getTaskSession?.(taskId).catch(() => null);
@@ -203,7 +213,7 @@ async function openTask(page: PageParts, host: HostBridge, taskId: string): Prom
   return page.browser.openTaskDocument(taskId);
 }
 
-/** Another window runs the task, and tells how it stands. */
+/** Follows tasks that another window runs. That tells how they stand. */
 function createTaskStates(page: PageParts) {
   const { tabs, task, scopes } = page.stores;
   /** The growing answers as they were told last. */

@@ -3,7 +3,7 @@ import type { BrowserLayout } from '../../../contracts/tabs/pages/operations.ts'
 import { feature } from '../../feature.ts';
 import type { PageParts } from '../../page-parts.ts';
 
-/** What a panel takes to slide in or out. */
+/** How long a panel takes to slide in or out. */
 export const LAYOUT_MOTION_MS = 320;
 
 const CLASSES_OF_BROWSING = [

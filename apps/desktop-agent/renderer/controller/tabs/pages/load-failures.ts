@@ -136,7 +136,7 @@ export function createLoadFailures(page: PageParts): LoadFailures {
     showCard(id, { ...failure, allowKeepWaiting: false, allowExternalBrowser: false, ...textsOf(loadState) });
   }
 
-  /** The card stays up also when the host can't take the page away. */
+  /** Shows the card of a page that failed. It stays up also when the host can't take the page away. */
   function showCard(tabId: string, card: BrowserFallbackCard): void {
     // Whoever is writing in the page goes on for a while, and must not send that to the agent.
     page.keyboard.leaveForTab({ isChosen: false });
@@ -221,7 +221,10 @@ export function wireFallbackCard(page: PageParts): void {
   });
 }
 
-/** What is no address of ours stays as the host named it: it must not turn into a search. */
+/**
+ * The address as the card shows it. What is no address of ours stays as the host named it: it must not turn
+ * into a search.
+ */
 function shownAddress(address: string): string {
   return directBrowserUrl(address) || address;
 }

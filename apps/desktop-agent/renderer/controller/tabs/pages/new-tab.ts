@@ -81,7 +81,7 @@ export function createNewTabs(page: PageParts): Pick<PageOpening, 'openNewBrowse
     }
   }
 
-  /** The buttons for new tabs rest until the last one is made. */
+  /** Counts the tabs that are being made. The buttons for new tabs rest until the last one is there. */
   function countCreations(change: 1 | -1): void {
     creations += change;
     const isBusy = creations > 0;
@@ -259,7 +259,10 @@ export function createNewTabs(page: PageParts): Pick<PageOpening, 'openNewBrowse
     return shown;
   }
 
-  /** Also when the user has turned away meanwhile: the tab is there, and its sign-in must lead back. */
+  /**
+   * Finishes the opening of a tab, also when the user has turned away meanwhile: the tab is there, and its
+   * sign-in must lead back.
+   */
   function settle(pageId: string, url: string, options: NewTabOptions): void {
     const { originatingTaskId, originatingViewId, title, appSaveIntent, place, returning } = options;
     if (place !== undefined && place >= 0) page.tabStrip.expectDrop(pageId, place, () => {});
@@ -288,7 +291,7 @@ export function createNewTabs(page: PageParts): Pick<PageOpening, 'openNewBrowse
     page.browser.setBrowserLoading(shown.loading ?? false);
   }
 
-  /** What was typed and opened meanwhile is none of it. */
+  /** Takes what was typed for a new tab into that. What was typed and opened meanwhile is none of it. */
   function takeAddressEntry(entry: PendingAddressEntry | null | undefined, pageId: string): void {
     if (!entry) return;
     const { typedAddresses } = resources;

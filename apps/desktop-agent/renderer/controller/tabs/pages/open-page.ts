@@ -24,7 +24,7 @@ import { LAYOUT_MOTION_MS } from './layout.ts';
 import { abandonTaskRestores, enterBrowser, markOpening, rememberPage, surfaceFor } from './page-steps.ts';
 
 const NO_BROWSER = 'The embedded browser is unavailable in this app build.';
-/** What the browser takes to slide in. */
+/** How long the browser takes to slide in. */
 const OPENING_MS = 260;
 
 /** One address on its way to the screen. */
@@ -82,7 +82,7 @@ export function createPageOpening(page: PageParts): Omit<PageOpening, 'openNewBr
     return openPage(url, title, forTask, task.snapshot().currentTaskId ?? '');
   }
 
-  /** What was typed into a new tab belongs into that tab, also when its page is a moment late. */
+  /** Opens an address in a new tab that was typed for it, also when that tab's page is a moment late. */
   async function openInComingTab(
     tab: PendingAddressEntry,
     url: string,
@@ -107,7 +107,10 @@ export function createPageOpening(page: PageParts): Omit<PageOpening, 'openNewBr
     return openUnseen(tab.pageId, place, { ...request, reuseExisting: true });
   }
 
-  /** Whoever comes back to the tab before its page has come has found it empty. */
+  /**
+   * Opens a page in a tab that nobody looks at. Whoever comes back before it has come has found the tab
+   * empty.
+   */
   async function openUnseen(id: string, url: string, request: OpenPageOptions): Promise<boolean> {
     await openAtHost(url, { ...request, id });
     await page.browser.refreshOpenBrowserPages();
@@ -224,7 +227,7 @@ export function createPageOpening(page: PageParts): Omit<PageOpening, 'openNewBr
     };
   }
 
-  /** Null when something newer took its place. */
+  /** Opens a page and puts it on the screen. Null when something newer took its place. */
   async function showPage(open: Open, leftPageId: string | null): Promise<CommittedPage | null> {
     const { url, options, transition, taskContext, taskOwnerId } = open;
     const { assistant, browserSurface: surface } = page;
@@ -354,7 +357,7 @@ export function createPageOpening(page: PageParts): Omit<PageOpening, 'openNewBr
     return true;
   }
 
-  /** The page of a task that the user has left opens where nobody sees it. */
+  /** Opens a page of a task that the user has left, where nobody sees it. */
   async function openBehindTask(taskId: string, url: string, title: string): Promise<boolean> {
     const tab = tabs.get(taskId);
     const { open, closePage } = window.orvanBrowser ?? {};
@@ -385,7 +388,10 @@ function watchFields(): () => boolean {
     document.activeElement?.matches('input, textarea, [contenteditable]') === true;
 }
 
-/** Everything but the hand-over happens at once, so that a page opened meanwhile finds nothing left to undo it. */
+/**
+ * Leaves the browser. Everything but the hand-over happens at once, so that a page opened meanwhile finds
+ * nothing left to undo it.
+ */
 async function closeInAppBrowser(page: PageParts, options: BrowserCloseOptions): Promise<boolean> {
   const { browser, workspace } = page.stores;
   const { selectedTabId, selectedTabDocumentKind: kind, browserDocumentOwner } = workspace.snapshot();

@@ -86,7 +86,10 @@ export function createPageChrome(page: PageParts): PageChrome {
 
   let addressOfAnswerActions = '';
 
-  /** The conversation is drawn anew for it, so it is told only of a change. */
+  /**
+   * Tells the conversation which address is on screen. It is drawn anew for that, so it is told only of a
+   * change.
+   */
   function syncOpenAnswerActions(): void {
     const { browserPanelVisible, currentBrowserUrl } = browser.snapshot();
     const shownUrl = browserPanelVisible && isWebUrl(currentBrowserUrl) ? currentBrowserUrl : '';

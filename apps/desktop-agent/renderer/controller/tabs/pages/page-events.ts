@@ -12,7 +12,7 @@ import { activatePage, enterBrowser, rememberPage, surfaceOfPage } from './page-
 type PageState = TabState & TabStateChange;
 
 const REMEMBERED_REPLACEMENTS = 256;
-/** Their sign-ins may come back in a tab that nobody looks at. */
+/** Tasks that wait for sign-ins which may come back in a tab that nobody looks at. */
 const BACKGROUND_SIGN_INS = ['connected_provider', 'google_workspace'];
 
 export function listenForPageEvents(page: PageParts, host: HostBridge): void {
@@ -58,7 +58,9 @@ function createLinkedPages(page: PageParts) {
   const { browser } = page.stores;
   const replaced = new Set<string>();
 
-  /** The host's return is followed only by whoever is still looking at the tab that it ends. */
+  /**
+   * Whether to follow the host back from a tab that it ends. Only whoever is still looking at that one does.
+   */
   function followsReturnFrom(pageId: string): boolean {
     replaced.add(pageId);
     for (const oldest of replaced) if (replaced.size > REMEMBERED_REPLACEMENTS) replaced.delete(oldest);
@@ -194,7 +196,10 @@ function showPageState(page: PageParts, state: PageState): void {
   if (url || state.title) page.browser.expectOpenBrowserPages();
 }
 
-/** An error stays on screen while its page tries again; the card of a slow or crashed page goes at once. */
+/**
+ * Whether the card of a page in trouble can go. An error stays on screen while its page tries again; the card
+ * of a slow or crashed page goes at once.
+ */
 function hasRecovered({ stores: { browser } }: PageParts, { id, loading, loadState }: PageState): boolean {
   const failure = browser.snapshot().browserLoadFailure;
   if (failure?.id !== id || ['failed', 'renderer-exited'].includes(loadState.phase)) return false;

@@ -8,7 +8,7 @@ import { HOME_TAB_ID } from '../../../page/workspace/tab-document.ts';
 import type { PageParts } from '../../page-parts.ts';
 import { activatePage, enterBrowser } from './page-steps.ts';
 
-/** The host gets this long to say what takes the place of a page that has gone. */
+/** How long the host gets to say what takes the place of a page that has gone. */
 const SUCCESSOR_WAIT_MS = 150;
 const LIST_WAIT_MS = 100;
 
@@ -26,7 +26,7 @@ export function createPageList(page: PageParts): PageList {
   let listed: readonly PageListEntry[] = [];
   let stopWaiting: (() => void) | undefined;
 
-  /** A list that is pushed meanwhile is newer than the answer. */
+  /** Asks the host for the list of pages. One that is pushed meanwhile is newer than the answer. */
   async function refreshOpenBrowserPages(): Promise<void> {
     const isNewest = lists.begin();
     const { listPages } = window.orvanBrowser ?? {};
@@ -67,7 +67,10 @@ export function createPageList(page: PageParts): PageList {
 
   const isBusy = () => page.browserSurface.isPending() || workspace.snapshot().taskExitTransitionId !== 0;
 
-  /** Before the first commit there is nothing to return from: the first screen is chosen elsewhere. */
+  /**
+   * Whether nothing is on screen that one could return from. Before the first commit that is so: the first
+   * screen is chosen elsewhere.
+   */
   function showsNothing(): boolean {
     const { openingBrowserPage, activeBrowserViewId } = browser.snapshot();
     const { taskOwnsBrowserDocument, taskRestorePending } = workspace.presentation();
@@ -104,7 +107,10 @@ export function createPageList(page: PageParts): PageList {
       page.browser.scheduleBrowserSurfaceSync();
   }
 
-  /** Its list came first, while Home or a task still counted as selected, and so was not followed. */
+  /**
+   * Follows a page that the host has put on the screen. Its list came first, while Home or a task still
+   * counted as selected, and so was not followed.
+   */
   function followHostCommit(committed: SurfacePresentation): void {
     const entry = listed.find(({ id }) => id === committed.nativePageId);
     const isNewPage = !browser.isPageShown(committed.nativePageId);
@@ -121,7 +127,7 @@ export function createPageList(page: PageParts): PageList {
     void showNativeState(committed.nativePageId);
   }
 
-  /** The list says nothing of a page's history or of its error. */
+  /** Shows a page's history and its error, of which the list says nothing. */
   async function showNativeState(pageId: string): Promise<void> {
     const { native } = (await window.orvanBrowser?.getSurfacePresentation?.().catch(() => null)) ?? {};
     if (native?.id !== pageId || !browser.isPageShown(pageId) || page.browserSurface.isPending()) return;

@@ -77,7 +77,10 @@ export function countChoices(change: 1 | -1): void {
   countSteps('choosingTab', change);
 }
 
-/** What is typed until the host has given the web page the keyboard comes along, and isn't lost between the two. */
+/**
+ * Gives a web page the keyboard. What is typed until the host has done so comes along, and isn't lost between
+ * the two.
+ */
 export async function whileGivingKeyboard<Result>(give: () => Promise<Result>): Promise<Result> {
   countSteps('givesKeyboard', 1);
   try {
@@ -87,7 +90,7 @@ export async function whileGivingKeyboard<Result>(give: () => Promise<Result>): 
   }
 }
 
-/** The host reads these marks. */
+/** Marks for the host how many such steps are under way. */
 function countSteps(mark: 'choosingTab' | 'givesKeyboard', change: 1 | -1): void {
   const { dataset } = document.body;
   const underWay = Number(dataset[mark] ?? 0) + change;

@@ -25,7 +25,7 @@ export function wireComposers(page: PageParts): void {
     page.turns.syncWorkspaceGenerationControl();
   }
 
-  /** "Actions" stands in the menu only where there are some. */
+  /** Offers "Actions" in the menu where there are some. */
   async function offerActions(field: HTMLElement | null): Promise<void> {
     const hasActions = await page.composer.hasComposerActions(field);
     addMenu.configure({ onActions: hasActions ? page.composer.openComposerActions : undefined });

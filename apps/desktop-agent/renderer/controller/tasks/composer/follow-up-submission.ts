@@ -106,7 +106,7 @@ export function createFollowUpSubmission(page: PageParts) {
     void before.then(() => page.followUps.askAlone(taskId, begin));
   }
 
-  /** A question of the task that only its own answer can settle. */
+  /** Whether the task asks something that only its own answer can settle. */
   function isGuidedStep(): boolean {
     const { currentExecution, currentTaskId } = task.snapshot();
     if (currentTaskId && feature('taskInput').describe(currentTaskId)) return true;

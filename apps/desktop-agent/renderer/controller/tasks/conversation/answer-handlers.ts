@@ -22,7 +22,7 @@ const HTTPS = /^https:\/\//i;
 export function configureAnswers(page: PageParts, outputCommandFromDetails: () => string): void {
   const host = window.orvanBrowser;
 
-  /** What an answer links to opens in a tab of the user's own, and leaves the task its page. */
+  /** Opens a link of an answer in a tab of the user's own, and leaves the task its page. */
   function openPage(url: string): void {
     if (HTTPS.test(url)) void page.browser.openShortcutUrl(url);
   }
@@ -37,7 +37,7 @@ export function configureAnswers(page: PageParts, outputCommandFromDetails: () =
   const isRetryOf = (command: string) => (action: MessageAction) =>
     action.primary === true && action.command === command;
 
-  /** A failure that is tried again is no longer the place to do so: what comes of it offers that anew. */
+  /** Takes the button away by which a failure was tried again: what comes of it offers that anew. */
   function dropRetry(messageId: string | undefined, command: string): void {
     const isRetry = isRetryOf(command);
     const messages = page.conversation.conversationMessages();
@@ -74,7 +74,7 @@ export function configureAnswers(page: PageParts, outputCommandFromDetails: () =
     document.getElementById('command')?.focus();
   }
 
-  /** What is suggested under an answer is the next thing to ask. */
+  /** Asks what is suggested under an answer as the next thing. */
   function launchCommand(button: HTMLElement, action: MessageAction): void {
     const { command, browserMode } = action;
     const url = urlFromOpenCommand(command);
@@ -131,7 +131,7 @@ export function sharedAnswerHandlers(isPrivate: () => boolean): ConversationHand
   };
 }
 
-/** The second half of a double click meets whatever stands there now that the button is gone. */
+/** Ignores the second half of a double click. It meets whatever stands there now that the button is gone. */
 function ignoreSecondClick(): void {
   const ignore = (event: MouseEvent) => {
     if (event.detail < 2) return;

@@ -27,7 +27,7 @@ export function createApproval(page: PageParts, outputCommandFromDetails: () => 
     };
   }
 
-  /** The step runs under the name of the turn that asked for it, and can be stopped like it. */
+  /** Shows an approved step as the work of the turn that asked for it, so that it can be stopped like it. */
   function beginStep(taskId: string, approvalToken: string): () => void {
     const { turnId } = feature('proposals').get(approvalToken) ?? {};
     return turnId ? showApprovedWork(page, taskId, turnId) : () => undefined;

@@ -81,7 +81,9 @@ export function createConversation(
   });
 }
 
-/** Numbers go on while the page lives, so that no two messages of it share an id. */
+/**
+ * Makes the messages of conversations. Their numbers go on while the page lives, so that no two share an id.
+ */
 function createBuilder({ stores: { task } }: PageParts, structured: StructuredResultController) {
   let count = 0;
   return createMessageBuilder({

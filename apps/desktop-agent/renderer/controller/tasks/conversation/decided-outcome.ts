@@ -3,7 +3,10 @@ import type { TaskResult } from '../../../contracts/tasks/task-turn.ts';
 import type { PageParts } from '../../page-parts.ts';
 import { isTurnWorking } from '../pending-turn.ts';
 
-/** The next step of the task is decided where it is told of, and so is the sign-in that keeps it from being done. */
+/**
+ * The card of the task's next step. That is decided where it is told of, and so is the sign-in that keeps it
+ * from being done.
+ */
 function nextCard({ resultFormat }: PageParts, { execution, executableCommand }: TaskResult) {
   if (execution?.reason !== 'permission_required') return [];
   return resultFormat

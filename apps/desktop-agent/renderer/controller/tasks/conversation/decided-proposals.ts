@@ -159,7 +159,7 @@ export function settleEndedTask(page: PageParts, taskId: string): void {
   if (standing) settleTask(page, standing);
 }
 
-/** Of a step that the task no longer ends with the person reads, too, what was left out with it. One window says it. */
+/** Tells what was left out with a refused step, if the task no longer ends with that. One window says it. */
 function tellRefusal(page: PageParts, { state, note, approvalToken, threadId }: ProposalChange): void {
   if (state !== 'refused' || !note || !feature('proposals').isRefusedHere(approvalToken)) return;
   captureOutcome(page, threadId).tell(note);

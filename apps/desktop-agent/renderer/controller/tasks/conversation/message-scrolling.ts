@@ -2,9 +2,9 @@ import type { ConversationFeature } from '../../../contracts/tasks/conversation/
 import { showCard } from '../../../page/utilities/show-card.ts';
 
 const MARGIN = 12;
-/** Kept free above the field in which the next message is written. */
+/** The space kept free above the field in which the next message is written. */
 const COMPOSER_MARGIN = 16;
-/** The engine itself moves a view by some pixels when a line in it changes. */
+/** By how many pixels a view may move unnoticed. The engine itself does that when a line in it changes. */
 const UNNOTICED = 8;
 const GROWING = '.is-live-streaming, .is-progressively-revealing';
 
@@ -137,7 +137,7 @@ export function createMessageScrolling({
       return true;
     },
 
-    /** Whose end has been read already is not shown from its start. */
+    /** Scrolls to a finished answer. One whose end has been read already is not shown from its start. */
     settleCompletedConversationViewport(
       isFollowUp: boolean,
       alignLatestMessageStart = false,
@@ -159,7 +159,10 @@ export function createMessageScrolling({
   });
 }
 
-/** Header and composer lie over the ends of the conversation, and the card of a recording stands on the composer. */
+/**
+ * How much of the conversation's ends is covered. Header and composer lie over them, and the card of a
+ * recording stands on the composer.
+ */
 function coveredEnds(scroller: Element) {
   const { top, bottom } = scroller.getBoundingClientRect();
   const header = document.querySelector('.task-header')?.getBoundingClientRect();
@@ -185,7 +188,7 @@ function isBelow(message: Element, scroller: Element): boolean {
   return message.getBoundingClientRect().top > visibleBand(scroller).bottom;
 }
 
-/** What is longer than the window is read from its beginning. */
+/** Where a message begins that is longer than the window. It is read from there. */
 function startOfLong(message: Element, scroller: Element): number | null {
   const { top, bottom } = visibleBand(scroller);
   return message.getBoundingClientRect().height > bottom - top ? startOffset(message, scroller) : null;

@@ -105,7 +105,7 @@ function records(list: unknown): JsonRecord[] {
   return listOf(list).map(membersOf);
 }
 
-/** Nothing for what took no time. */
+/** An entry for what took some time, or nothing. */
 function timed(label: string, ms: unknown, extras?: Extras): Observation[] {
   return ms ? measured(label, ms, extras) : [];
 }

@@ -15,7 +15,7 @@ const NOT_REPEATABLE = [
   'composed_workflow',
 ] as const satisfies readonly ActionName[];
 const RISKY = ['state_change', 'sensitive_state_change', 'financial'];
-/** Whoever types this tells a secret, which no automation should keep. */
+/** Words that tell a secret, which no automation should keep. */
 const SECRETIVE =
   /password|passwd|secret|token|otp|cvv|cvc|credit card|api key|private key|social security|\bssn\b/i;
 
@@ -57,7 +57,7 @@ export function repeatableTaskHash(text: string): string {
   return (hash >>> 0).toString(36);
 }
 
-/** Empty for a task that must not become an automation. */
+/** What two runs of the same task have in common. Empty for one that must not become an automation. */
 function repetitionKey({ ok, execution, details }: TaskResult, command: string): string {
   const action = execution?.action ?? '';
   const risk = textOf(membersOf(membersOf(details).data).risk || execution?.risk);

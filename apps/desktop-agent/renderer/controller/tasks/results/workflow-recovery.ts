@@ -41,8 +41,9 @@ const INPUTS = 'workflow_inputs';
 const lacksInputs = ({ status, pending }: WorkflowRun) =>
   status === 'needs_input' && pending?.type === INPUTS;
 /**
- * The Connections page sends its user back to the task to go on. That alone sends nothing: a post is shown anew, and
- * what else was approved before waits for a word.
+ * Whether a run may go on because its app may be connected now. The Connections page sends its user back to
+ * the task for that. That alone sends nothing: a post is shown anew, and what else was approved before waits
+ * for a word.
  */
 function mayBeConnected(run: WorkflowRun): boolean {
   if (!lacksConnection(run) || lacksJira(run)) return false;
@@ -50,10 +51,13 @@ function mayBeConnected(run: WorkflowRun): boolean {
   return !isApproved || pendingIntegration(run) === 'wordpress';
 }
 const lacksJira = (run: WorkflowRun) => lacksConnection(run) && pendingIntegration(run) === 'jira';
-/** Jira has a set-up of its own. */
+/** The app that a run lacks. Jira has a set-up of its own. */
 const missingConnection = (execution: TaskResult['execution']) =>
   execution?.pendingIntegration ?? membersOf(execution?.run?.pending).integration;
-/** Nothing when the turn has changed what the run asks: a no to one of its steps leaves the others to be approved. */
+/**
+ * What the turn says of the run since that asked. Nothing when it has changed what the run asks: a no to one
+ * of its steps leaves the others to be approved.
+ */
 function sinceAsked(
   { updatedAt }: WorkflowRun,
   { execution, startedAt }: TaskResult,
@@ -180,7 +184,7 @@ export function createTaskWorkflowRecovery(sources: WorkflowRecoverySources): Ta
     await decide(run, taskId, isCurrent);
   }
 
-  /** The user may look elsewhere before they decide, and while the run goes on. */
+  /** Has the user decide on a run. They may look elsewhere before that, and while the run goes on. */
   async function decide(
     run: WorkflowRun,
     taskId: string,

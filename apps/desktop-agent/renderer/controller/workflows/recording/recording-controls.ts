@@ -51,7 +51,10 @@ export function createRecordingControls(page: PageParts): TeachingOperations {
   let isAvailable = false;
   let phase: RecordingPhase = IDLE;
   let underWay: AbortController | null = null;
-  /** Handing the page to a task takes it away for a moment, which must not end the teaching that it is done for. */
+  /**
+   * Whether the page is being handed to a task. That takes it away for a moment, which must not end the
+   * teaching that it is done for.
+   */
   let isHandingOver = false;
   let drawn = '';
 
@@ -86,11 +89,14 @@ export function createRecordingControls(page: PageParts): TeachingOperations {
     };
   }
 
-  /** A test may have brought another page beside the task. */
+  /** The task that has the page, or else the page: a test may have brought another one beside the task. */
   const placeOf = (viewId: string) => tabs.ownerOfNative(viewId) || viewId;
   const isOnOwnPage = () => phase.name !== 'pending' || phase.place === placeOf(shownPage().browserViewId);
 
-  /** An automation whose test waits for the user in another tab is saved, and keeps nobody from recording the next. */
+  /**
+   * Whether another recording can begin. An automation whose test waits for the user in another tab is saved,
+   * and keeps nobody from that.
+   */
   const mayStartAnew = () =>
     phase.name === 'idle' ||
     (phase.name === 'pending' && Boolean(phase.savedWorkflowId) && !underWay && !isOnOwnPage());
@@ -165,7 +171,7 @@ export function createRecordingControls(page: PageParts): TeachingOperations {
     }
   }
 
-  /** What comes of a recording is told in a task's conversation. */
+  /** Gives the page to a task, in whose conversation the recording's result is told. */
   async function handPageToTask(): Promise<void> {
     const { browserViewId } = shownPage();
     if (tabs.ownerOfNative(browserViewId)) return;
@@ -177,7 +183,10 @@ export function createRecordingControls(page: PageParts): TeachingOperations {
     isHandingOver = false;
   }
 
-  /** The test works in the page on screen. In another than the recorded one it would take away what stands there. */
+  /**
+   * Goes back to the recorded page for the test, which works in the one on screen. In another than the
+   * recorded one it would take away what stands there.
+   */
   async function returnToRecorded({ pageId, startUrl }: RecordingUnderWay): Promise<void> {
     const seen = new Set<string>();
     let id = shownPage().browserViewId;
@@ -291,12 +300,15 @@ export function createRecordingControls(page: PageParts): TeachingOperations {
     tell(operation, needsReview(phase) ? message : `The recording was not verified: ${message} ${advice}`);
   }
 
-  /** A page that no task owns has no conversation for it. */
+  /** Tells the user something in the task's conversation. A page that no task owns has none for it. */
   function tell({ output }: Operation, text: string, actions?: readonly MessageAction[]): void {
     if (!output?.append('assistant', text, actions)) feature('toast').show(text);
   }
 
-  /** What was shown waits for the user to come back. Only what has not begun ends with the page out of sight. */
+  /**
+   * Ends teaching that has not begun when its page goes out of sight. What was shown waits for the user to
+   * come back. Only what has not begun ends with the page out of sight.
+   */
   function leave(): void {
     if (phase.name === 'teaching' && !isHandingOver) cancelWorkflowRecording();
   }

@@ -95,7 +95,10 @@ export function createReplaying(page: PageParts): ReplayOperations {
     }
   };
 
-  /** Then it goes on there like any other: drawn anew at its end, it would give its page the keyboard. */
+  /**
+   * Whether the task is on screen. Then the replay goes on there like any other: drawn anew at its end, it
+   * would give its page the keyboard.
+   */
   function isOnScreen(taskId: string | undefined): boolean {
     const { task, tabs } = page.stores;
     const isShown = taskId !== undefined && taskId === task.snapshot().currentTaskId;
@@ -114,7 +117,7 @@ export function createReplaying(page: PageParts): ReplayOperations {
     return isReset && !opensTab && presentation.current() === epoch;
   }
 
-  /** Wherever the user looks by then, the automation has its page beside its own task. */
+  /** Opens the automation's page beside its own task, wherever the user looks by then. */
   const openStart = (taskId: string, url: string) =>
     page.browser.openShortcutUrl(url, {
       taskContext: true,
@@ -123,7 +126,10 @@ export function createReplaying(page: PageParts): ReplayOperations {
       isUnseen: !page.browser.selectedTaskStays(),
     });
 
-  /** What was filled in stands where the replay ended: in its first page, or in one that was opened from there. */
+  /**
+   * Puts back what was filled in, where the replay ended: in its first page, or in one that was opened from
+   * there.
+   */
   async function takeBack(pageId: string, taskId: string, { execution }: TaskResult): Promise<void> {
     if (!pageId) return;
     await page.browser.refreshOpenBrowserPages();
@@ -148,7 +154,7 @@ export function createReplaying(page: PageParts): ReplayOperations {
   };
 }
 
-/** A replay that fails blocks its task, and does not fail the turn. */
+/** Runs a replay as the turn of a task. One that fails blocks the task, and does not fail the turn. */
 async function replayAsTask(
   { id }: RecordedWorkflow,
   { signal, pageId }: { readonly signal: AbortSignal; readonly pageId: string },

@@ -66,7 +66,7 @@ function readJson(text: string, fits: (value: unknown) => boolean): unknown {
 const typingOf = ({ type }: Field) => TYPED[String(type)];
 const isChoice = ({ type, options }: Field) => type === 'array' && Array.isArray(options);
 const isPlain = (field: Field) => !isChoice(field) && !SPECIAL_FORMATS.includes(field.format ?? '');
-/** An optional input without a default has no other way to stay unset. */
+/** Whether an input may be left blank. An optional one without a default has no other way to stay unset. */
 const mayBeBlank = (field: Field) => !field.isRequired && field.default === undefined;
 
 function fieldsOf({ inputs }: AskingWorkflow): Field[] {
@@ -136,7 +136,10 @@ export async function collectWorkflowInputs(
   return values;
 }
 
-/** Each question carries its key, so that its answer finds it again after a reload. */
+/**
+ * Makes what asks for inputs. Each question carries its key, so that its answer finds it again after a
+ * reload.
+ */
 function createPrompt(
   { ask }: InputSources,
   { id }: AskingWorkflow,

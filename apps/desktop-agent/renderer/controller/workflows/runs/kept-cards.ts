@@ -36,7 +36,10 @@ export function keepDecision(page: PageParts, taskId: string, isApproved: boolea
   );
 }
 
-/** What a card has taken for its answer. A yes in words leaves it open, and is told so. */
+/**
+ * Keeps with the conversation what a card has taken for its answer. A yes in words leaves it open, and is
+ * told so.
+ */
 export function keepWords(
   page: PageParts,
   taskId: string,
@@ -69,7 +72,10 @@ function tellMeanwhile(
   if (isWorking) conversation.appendRespondingMessage();
 }
 
-/** The last approval did not lead to what it was for. Unless it was withdrawn, it has been used all the same. */
+/**
+ * Tells that the last approval did not lead to what it was for. Unless it was withdrawn, it has been used all
+ * the same.
+ */
 export function tellSetback({ outputs, conversation }: PageParts, taskId: string, setback: Setback): void {
   const told = { text: SETBACKS[setback], isApproved: setback !== 'withdrawn' };
   function withSetback<Message extends Pick<ConversationMessage, 'decision'>>(messages: readonly Message[]) {
@@ -115,7 +121,10 @@ export function settleUnanswered(page: PageParts, taskId: string, run: WorkflowR
   output.store((snapshot) => ({ ...snapshot, messages: conversation.currentConversationSnapshot() }));
 }
 
-/** The decision goes to the last message before the person's own that told that the run waits. */
+/**
+ * The messages with the decision on a run. It goes to the last one before the person's own that told that the
+ * run waits.
+ */
 export function withDecisionOnRun(
   messages: readonly ConversationMessage[],
   runId: string,

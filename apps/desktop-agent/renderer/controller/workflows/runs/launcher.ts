@@ -216,7 +216,7 @@ export function createLauncher(page: PageParts): WorkflowLaunchOperations {
     );
   };
 
-  /** The task waits for nothing any more, unless it asks something newer. */
+  /** Ends the task's question, unless it asks something newer. */
   function cancelQuestions(taskId: string): true {
     if (feature('taskInput').describe(taskId)) return true;
     const asked = membersOf(tabs.get(taskId)?.snapshot?.result?.execution);

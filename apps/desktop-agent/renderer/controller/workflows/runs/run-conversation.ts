@@ -90,7 +90,10 @@ export function createRunConversation(sources: RunConversationSources, turn: Run
       type === 'answer_delta' && text.trim() && turn.onAnswerDelta?.(text),
   } as const;
 
-  /** A request in the user's own words may have to be tried again, or completed, before a run comes of it. */
+  /**
+   * Starts a run. A request in the user's own words may have to be tried again, or completed, before one
+   * comes of it.
+   */
   async function start(body: RunRequest): Promise<WorkflowRun> {
     const draftId = draftIdOf(body.id);
     if (draftId)
@@ -149,7 +152,7 @@ export function createRunConversation(sources: RunConversationSources, turn: Run
 
   async function resume(runId: string, how: Resumption): Promise<WorkflowRun> {
     const waiting = new AbortController();
-    /** Whoever stops it hears what was done until then. Another window may have let it go on. */
+    /** Stops the run, and tells what was done until then. Another window may have let it go on. */
     async function stop(): Promise<void> {
       const body = { runId };
       const answer = await api.json('/api/workflows/stop', { method: 'POST', body }).catch(() => null);
@@ -235,12 +238,15 @@ export function createRunConversation(sources: RunConversationSources, turn: Run
     } = {};
     const deeds = deedsOf(pending) || run.workflowName;
     let isAsking = true;
-    /** The card is gone. What was written before that is still being heard. */
+    /** Whether the card is gone. What was written before that is still being heard. */
     let isSettled = false;
     let lastReply: Promise<boolean> | undefined;
     let typed = pending.draft ?? {};
     let keeping = Promise.resolve();
-    /** For the time after this window. Of what is typed while one write is under way only the last is written. */
+    /**
+     * Keeps what is typed for the time after this window. Of what is typed while one write is under way only
+     * the last is written.
+     */
     function keepTyped(draft: JsonRecord): void {
       typed = draft;
       const body = { runId: run.id, approvalToken, draft };
@@ -250,7 +256,10 @@ export function createRunConversation(sources: RunConversationSources, turn: Run
       keeping = keeping.then(keep).catch(() => {});
     }
     const hear = (reply: string): Promise<boolean> => (lastReply = understand(reply));
-    /** A no ends the run, and a yes leaves it to the button. Anything else is heard first, while the run waits. */
+    /**
+     * Has the runtime judge a reply to the card. A no ends the run, and a yes leaves it to the button.
+     * Anything else is heard first, while the run waits.
+     */
     async function understand(reply: string): Promise<boolean> {
       const body = { runId: run.id, approvalToken, reply };
       const heard = await api.json('/api/workflows/resume', { method: 'POST', body }).catch(() => null);
@@ -338,7 +347,7 @@ export function createRunConversation(sources: RunConversationSources, turn: Run
     return { approved: true, approvalToken };
   }
 
-  /** Whoever completes the connection resumes the run. */
+  /** Offers to connect the app that the run lacks. Whoever completes that resumes the run. */
   async function offerSetup(run: WorkflowRun, integration: string): Promise<unknown> {
     if (integration === 'jira') return sources.inlineJira.openInlineJiraSetup(run);
     const { confirmed } = await ask({
@@ -356,7 +365,10 @@ export function createRunConversation(sources: RunConversationSources, turn: Run
   return Object.freeze({ start, resume, drive });
 }
 
-/** `withdrawn`: the run waits again before any of these steps was done, and needs another approval for them. */
+/**
+ * Why an approval came to nothing, if it did. `withdrawn`: the run waits again before any of these steps was
+ * done, and needs another approval for them.
+ */
 function setbackOf(run: WorkflowRun, { steps }: PendingApproval): Setback | null {
   const isDone = ({ id, status, iterations }: WorkflowRun['stepRuns'][number]) =>
     run.approvedStepIds.includes(id) ||

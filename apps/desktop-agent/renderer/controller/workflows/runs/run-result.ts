@@ -105,7 +105,10 @@ export function failedRunResult(message: string): TaskResult {
 const stepNames = ({ steps }: Pick<PendingApproval, 'steps'>): string =>
   steps.flatMap(({ name }) => name?.trim() || []).join(' and ');
 
-/** What is done, which the AI that may have named the automation and its steps has no say in. */
+/**
+ * What the steps do, by the names of their skills. The AI that may have named the automation and its steps
+ * has no say in that.
+ */
 export const deedsOf = ({ steps }: Pick<PendingApproval, 'steps'>): string =>
   [...new Set(steps.flatMap(({ skillName }) => skillName || []))].join(', ') || stepNames({ steps });
 

@@ -43,7 +43,10 @@ function converse(page: PageParts, turn: RunTurn): RunConversation {
   );
 }
 
-/** A run goes on within the turn that drives it, or without one: after a restart, or a change in words. */
+/**
+ * Shows that a run goes on, within the turn that drives it, or without one: after a restart, or a change in
+ * words.
+ */
 function letRunGoOn(page: PageParts, taskId: string, stop: () => void): () => void {
   const { automationRuns } = page.stores.task.resources;
   automationRuns.set(stop, taskId);
@@ -110,10 +113,13 @@ export function createRunOperations(page: PageParts): WorkflowRunOperations {
       confirmLabel: 'Done',
     });
 
-  /** By run, while the turn lasts. */
+  /** The runs that were taken up, while their turn lasts. */
   const takenUp = new Map<string, string>();
 
-  /** Work, questions and results need a conversation, and the list of to-dos is none. */
+  /**
+   * Goes on with a run in a task. Work, questions and results need a conversation, and the list of to-dos is
+   * none.
+   */
   function continueInTask(run: WorkflowRun, how: { retry?: boolean } | null): Promise<unknown> {
     const { id, workflowName: name } = run;
     const drive = runExecutor(page, name, ({ resume }) => (how ? resume(id, how) : run));
