@@ -160,7 +160,7 @@ function DetailField({ field, value, onInput }: DetailFieldProps) {
 /** What was typed and not saved. The panel goes with its tab, and whoever looks something up elsewhere comes back. */
 let unsaved: Partial<PersonalDetails> = {};
 
-/** What is no secret outlives the application, too. */
+/** The name under which the typed details are kept. What is no secret outlives the application, too. */
 const UNSENT_FORM = 'personal-details';
 const unsavedOf = (isSecret: boolean) =>
   pick(
@@ -231,7 +231,10 @@ function usePersonalDetails() {
     load,
     edit,
     save,
-    /** Without the field a stored code is removed by the next save. */
+    /**
+     * Shows the field for the card's code, or takes it away. Without it a stored code is removed by the next
+     * save.
+     */
     offerCode(isOffered: boolean) {
       setKeepsCode(isOffered);
       edit(isOffered ? {} : { cardSecurityCode: '' });

@@ -118,7 +118,7 @@ function BrowserImportPicker({ state: { browsers, browserId }, disabled }: Choic
   );
 }
 
-/** Only where there is something to choose, or to recognise. */
+/** The choice of a profile, where there is something to choose, or to recognise. */
 function ProfileChoice({ state, disabled }: ChoiceProps) {
   const browser = selectedBrowser(state);
   if (!browser) return null;

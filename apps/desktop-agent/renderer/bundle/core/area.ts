@@ -25,7 +25,7 @@ export const coreArea: BundleArea<CoreContract> = {
     homeActivity: () => homeActivity,
     orvanDialog: () => createOrvanDialog(document.getElementById('orvan-dialog-root')),
   },
-  // A live region must be in the page before it has something to say.
+  // Features that are in the page from the start. A live region must be there before it has something to say.
   atStart: ['toast', 'announcements'],
   start(lifetime) {
     lifetime.add(releaseWorkspaceView);

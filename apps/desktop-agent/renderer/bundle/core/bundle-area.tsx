@@ -54,8 +54,8 @@ export function startAreas(listed: readonly BundleArea[], lifetime: PageLifetime
 }
 
 /**
- * An island that is not drawn until the hook first says that it is shown, and stays from then on. Its controls
- * lose nothing meanwhile: their state waits in their surface.
+ * Makes an island that is not drawn until the hook first says that it is shown, and stays from then on. Its
+ * controls lose nothing meanwhile: their state waits in their surface.
  */
 export function whenFirstShown(Island: ComponentType, useShown: () => boolean): ComponentType {
   return function DeferredIsland() {

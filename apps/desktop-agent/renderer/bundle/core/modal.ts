@@ -31,7 +31,10 @@ function updateWorkspace(page: Document): void {
   else page.removeEventListener('keydown', passEscapeOn);
 }
 
-/** A screen reader that reads a dialog leaves the page itself with the focus. Escape is meant for the dialog still. */
+/**
+ * Closes the open dialog by an Escape that the page itself got. A screen reader that reads a dialog leaves
+ * that with the focus. Escape is meant for the dialog still.
+ */
 function passEscapeOn(event: KeyboardEvent): void {
   const { body } = event.currentTarget as Document;
   if (event.key !== 'Escape' || event.target !== body || event.defaultPrevented) return;

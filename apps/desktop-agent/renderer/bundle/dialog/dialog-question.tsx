@@ -174,10 +174,13 @@ interface ActionsProps extends InputProps {
   readonly children: ComponentChildren;
 }
 
-/** Where the main button says no more than this, a second way out would do the same. */
+/** Labels of a main button that only closes. A second way out would do the same. */
 const ONLY_CLOSES = ['Close', 'Done', 'Got it', 'OK'];
 
-/** Choices that are buttons answer by themselves; only the folder dialog keeps a way out beside them. */
+/**
+ * The buttons of the dialog. Choices that are buttons answer by themselves; only the folder dialog keeps a
+ * way out beside them.
+ */
 function Actions({ options, isBlocked, onConfirm, children }: ActionsProps) {
   const { choiceButtons, variant, cancelLabel = 'Cancel', confirmLabel = 'Continue', tone } = options;
   if (choiceButtons && variant !== 'folder') return null;

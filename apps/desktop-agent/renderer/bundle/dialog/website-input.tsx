@@ -85,7 +85,10 @@ export function WebsiteInput({ id, options, provider, isVisible, onConfirm }: We
     }
   }
 
-  /** The press must not take the focus out of the input, or the list would close under it. */
+  /**
+   * Chooses the pressed row. The press must not take the focus out of the input, or the list would close
+   * under it.
+   */
   function onPointerDown(event: PointerEvent): void {
     const row = (event.target as Element).closest<HTMLElement>('[data-address-suggestion]');
     if (!row) return;

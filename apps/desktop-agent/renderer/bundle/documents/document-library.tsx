@@ -25,7 +25,7 @@ export function DocumentsPage() {
   );
 }
 
-/** The list is always the runtime's last answer, never edited here. */
+/** The list of saved documents, which is always the runtime's last answer, never edited here. */
 function DocumentLibrary() {
   const [documents, setDocuments] = useState<readonly ListedDocument[] | null>(null);
   const [purpose, setPurpose] = useState<DocumentPurpose>('resume');

@@ -29,7 +29,7 @@ export function interruptionLabel({ reason }: DownloadRecord): string {
   return reason ? `Interrupted · ${reason}` : 'Interrupted';
 }
 
-/** The new state arrives as a download event. */
+/** The buttons for a download. The new state arrives as a download event. */
 export function DownloadControls({ download }: { readonly download: DownloadRecord }) {
   const control = (label: string, action: DownloadAction) => (
     <Button

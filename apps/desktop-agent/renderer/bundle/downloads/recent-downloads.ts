@@ -83,7 +83,7 @@ export function createRecentDownloads(parts: {
     snapshot: store.snapshot,
     hear,
     open: () => open('person'),
-    /** Closed by something else that opened: the person may not have seen it yet. */
+    /** Closes the list for something else that opened: the person may not have seen it yet. */
     giveWay: () => store.patch({ openedBy: null }),
     close(): void {
       dismissed = last;

@@ -11,7 +11,9 @@ export interface SiteIcons {
 
 const FAVICON_SERVICE = 'https://www.google.com/s2/favicons';
 const OWN_MACHINE = /^(?:127\.|0\.0\.0\.0$)/;
-/** Addresses, and names that are reserved or lead into a private network: no outside service knows them. */
+/**
+ * Hosts that no outside service knows: addresses, and names that are reserved or lead into a private network.
+ */
 const NOT_PUBLIC =
   /^[\d.]+$|(?:^|\.)(?:localhost|local|internal|lan|home|home\.arpa|fritz\.box|test|invalid|example|example\.(?:com|net|org))$/;
 

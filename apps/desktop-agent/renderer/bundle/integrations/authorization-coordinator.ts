@@ -51,7 +51,7 @@ function createAuthorizationCoordinator(sources: AuthorizationSources): Authoriz
   const attempts = new Map<string, Attempt>();
   /** The tab that showed a server's sign-in, for the next try. */
   const signInPages = new Map<string, { readonly pageId: string; readonly url: string }>();
-  /** For each page whose last load failed, when that was. */
+  /** When the last load of a page failed, for each page for which it did. */
   const failedAt = new Map<string, number>();
   let revision = 0;
 

@@ -53,7 +53,7 @@ export function readFields(form: HTMLFormElement): Record<string, string> {
   return Object.fromEntries([...new FormData(form)].map(([name, value]) => [name, String(value)]));
 }
 
-/** Secrets leave the form at once, however the saving ends. */
+/** Reads the fields of a form. Secrets leave it at once, however the saving ends. */
 export function takeFields(form: HTMLFormElement): Record<string, string> {
   const fields = readFields(form);
   for (const secret of form.querySelectorAll<HTMLInputElement>('input[type=password]')) {

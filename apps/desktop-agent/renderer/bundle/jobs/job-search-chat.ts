@@ -135,7 +135,7 @@ export function createController(page: JobSearchChatSources): JobSearchChatContr
     };
   }
 
-  /** After a turn that still runs, it goes on from what that has come to. */
+  /** Runs a turn of the job search. After one that still runs, it goes on from what that has come to. */
   function runTurn(message: string, body: JobSearchChatRequest, taskId: string): Promise<unknown> {
     return chat.runTurn(message, {
       displayMessage: message,
@@ -148,7 +148,10 @@ export function createController(page: JobSearchChatSources): JobSearchChatContr
     });
   }
 
-  /** The runtime keeps the change, also against the answer of a turn that runs meanwhile, and for a task that was left. */
+  /**
+   * Saves a change of the settings. The runtime keeps it, also against the answer of a turn that runs
+   * meanwhile, and for a task that was left.
+   */
   async function save(
     field: PreferenceField,
     value: string | readonly string[],

@@ -248,7 +248,10 @@ async function finish(): Promise<void> {
   await sumUp(activeId, sound);
 }
 
-/** Nobody has pressed anything, and the person may be writing elsewhere: it stands there until they turn to it. */
+/**
+ * Asks whether to write the sound down once more. Nobody has pressed anything, and the person may be writing
+ * elsewhere: it stands there until they turn to it.
+ */
 function askWhetherAgain(noteId: string, reason: string): Promise<boolean> {
   const { promise, resolve } = Promise.withResolvers<boolean>();
   const { title = '' } = store.snapshot().notes.find(({ id }) => id === noteId) ?? {};
@@ -278,7 +281,7 @@ async function writeRest(noteId: string, sound: WrittenSound | undefined): Promi
   return writeRest(noteId, next);
 }
 
-/** A note that could not be finished offers that itself. */
+/** Finishes a note with its summary. One that could not be finished offers that itself. */
 async function sumUp(noteId: string, sound?: WrittenSound): Promise<void> {
   store.patch({ summingUp: [...store.snapshot().summingUp, noteId] });
   const error = await writeRest(noteId, sound).catch(errorMessage);
@@ -322,7 +325,10 @@ const start = (agreed?: MeetingPage) => startOnce(agreed).catch(told('Could not 
 
 /** Meetings of which the person wants no notes. */
 const declined = new Set<string>();
-/** By tab. The next meeting may be at the same address: this holds until they have left the call. */
+/**
+ * The calls of which notes were taken, by tab. The next meeting may be at the same address: this holds until
+ * they have left the call.
+ */
 const recorded = new Map<string | undefined, string | undefined>();
 let offerTimer: ReturnType<typeof setTimeout> | undefined;
 
@@ -368,7 +374,7 @@ export const meetingNotes = Object.freeze({
   start: () => start(),
   stop: finish,
 
-  /** For notes that a reload or a crash has cut off, and for a summary that failed. */
+  /** Finishes a note later: one that a reload or a crash has cut off, or whose summary failed. */
   finishAgain(id: string): Promise<void> {
     tell(FINISHING);
     return sumUp(id);
@@ -388,7 +394,7 @@ export const meetingNotes = Object.freeze({
       .catch(told('Could not delete these notes.'));
   },
 
-  /** Called with every page that comes on screen. */
+  /** Looks for a meeting on every page that comes on screen. */
   schedulePermissionPrompt({ id, url = '', incognito }: ShownPage): void {
     clearTimeout(offerTimer);
     if (recorded.get(id) !== url) recorded.delete(id);

@@ -6,7 +6,7 @@ import { SurfaceElement } from '../core/surface-element.tsx';
 import { surfaceState } from '../core/surface-state.ts';
 
 const STATE_KEY = 'orvan.homeTabEducation.v1';
-/** The pointer may come back at once. */
+/** How long the hint stays after the pointer has left. That may come back at once. */
 const HIDE_DELAY_MS = 120;
 
 export const tabEducation: TabEducationFeature = { createTabEducationController };

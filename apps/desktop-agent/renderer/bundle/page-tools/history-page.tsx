@@ -42,7 +42,7 @@ export function HistoryPage() {
   const field = useOpeningField();
   const [showsClosed, setShowsClosed] = useState(false);
   const [query, setQuery] = useState('');
-  /** Of whose pages "More" was asked for. It counts until the person searches for something else. */
+  /** The site of whose pages "More" was asked for. It counts until the person searches for something else. */
   const [site, setSite] = useState('');
   const [bySite, setBySite] = useState(false);
   const [ticked, setTicked] = useState<readonly string[]>([]);

@@ -25,7 +25,7 @@ interface Wording {
   readonly note: string;
 }
 
-/** Questions that are about no lasting permission of the site. */
+/** The words of questions that are about no lasting permission of the site. */
 const OWN_WORDINGS: Partial<Record<string, Omit<Wording, 'label' | 'primary'>>> = {
   'display-capture': {
     title: 'Share your screen?',

@@ -173,14 +173,17 @@ function SiteInformationPopover({ state, controller }: Props) {
   );
 }
 
-/** From behind, the keyboard would come to "Never allow" first. */
+/** Leads the keyboard to the first button. From behind, it would come to "Never allow" first. */
 function beginHarmlessly({ currentTarget, relatedTarget, target }: TargetedFocusEvent<HTMLElement>): void {
   const comesByKey =
     !currentTarget.contains(relatedTarget as Node | null) && (target as Element).matches(':focus-visible');
   if (comesByKey) currentTarget.querySelector('button')?.focus();
 }
 
-/** The keyboard stays in the web page, so whoever can't see the question also hears how to get to it. */
+/**
+ * The question as it is read out. The keyboard stays in the web page, so whoever can't see it also hears how
+ * to get to it.
+ */
 function spokenQuestion(prompt: PermissionQuestion): string {
   const { title, status } = wordingOf(prompt);
   const way = `To answer, press ${shortcutText('L')} and then Shift+Tab.`;

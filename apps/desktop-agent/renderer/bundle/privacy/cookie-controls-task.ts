@@ -89,6 +89,6 @@ async function followInstruction(
   return reply;
 }
 
-/** The agent takes what it has answered for done. */
+/** The reply when nothing was saved. The agent would take what it has answered for done. */
 const notKept = (sites: readonly string[]) =>
   `Nothing was saved for ${sites.join(', ')}. Name a website by its address, like example.com.`;

@@ -31,7 +31,7 @@ export const providersArea: BundleArea<ProvidersContract> = {
     calendarWidget: createCalendarWidget,
     music: () => ({ init: createMusicWidget }),
   },
-  // Each appears when the feature that drives it has shown it.
+  // The controls of other providers. Each appears when the feature that drives it has shown it.
   islands: {
     'sidebar-media': whenFirstShown(SidebarMedia, () => useIsShown('music', 'sidebar-media')),
     'media-toggle': whenFirstShown(MediaToggle, () => useIsShown('music', 'media-toggle')),

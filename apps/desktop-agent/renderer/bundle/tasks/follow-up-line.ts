@@ -2,7 +2,10 @@
 // in which they were typed, one after the other. Whoever asks without having to wait holds up the others, too: a window may
 // hear of it only after its own user has asked.
 
-/** Whoever is first may be unable to go on: there the task may be out of sight, and ask its user something. */
+/**
+ * How long a window that waits leaves the first one to go on. That may be unable to: there the task may be
+ * out of sight, and ask its user something.
+ */
 const PATIENCE_MS = 3_000;
 
 interface Place {
@@ -19,8 +22,8 @@ const places = new WeakMap<object, Place>();
 const firstIn = new Set<string>();
 
 /**
- * The browser begins a record on the disk when a page first asks for its locks. On a full disk it would give none until it
- * is started again, and lay a card of its own over the window.
+ * Makes the browser ready to give locks. It begins a record on the disk when a page first asks for them. On a
+ * full disk it would give none until it is started again, and lay a card of its own over the window.
  */
 export function prepareLine(): void {
   if ('locks' in navigator) navigator.locks.query().catch(() => {});
@@ -50,7 +53,7 @@ export async function askAlone(
   });
 }
 
-/** Once the disk was full, the browser gives nobody a lock until it is started again. */
+/** Whether the browser gives locks. Once the disk was full, it gives nobody one until it is started again. */
 const givesLocks = (): Promise<boolean> =>
   navigator.locks.request(crypto.randomUUID(), { ifAvailable: true }, async (place) => place !== null);
 

@@ -105,7 +105,10 @@ export function createFollowUpQueue({ task, turn, view }: FollowUpQueueSources):
   });
 }
 
-/** What a task asks its user waits for them, and an agent of the page shows there what it does. */
+/**
+ * Whether a task can go on out of sight. What it asks its user waits for them, and an agent of the page shows
+ * there what it does.
+ */
 function goesOnUnseen(result: TaskResult | null): boolean {
   const { status, execution } = result ?? {};
   return (

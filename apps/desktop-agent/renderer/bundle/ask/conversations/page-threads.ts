@@ -16,9 +16,12 @@ import type { TabAssistantBindings } from './tab-bindings.ts';
 import { belongsToPage, latestChatOfPage, loadSiteChats, threadKeyForUrl } from './thread-keys.ts';
 import { conversationOf, type ThreadStore } from './thread-store.ts';
 
-/** Holds what is typed while a page is being opened, until that page has an id. */
+/** The id under which is kept what is typed while a page is being opened, until that page has an id. */
 const OPENING_VIEW_ID = '';
-/** Where a closed tab has its address: what is kept there waits for its conversation alone. */
+/**
+ * The address under which a closed tab has its conversation: what is kept there waits for its conversation
+ * alone.
+ */
 const NO_TAB = '';
 const MOST_KEPT_CLOSED = 25;
 
@@ -39,9 +42,15 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
   const { view, threads, bindings } = sources;
   const { browser, tabs } = page.stores;
   const saved = createSavedChats(page, threads);
-  /** For tabs that are opened again, the one closed last at the end. Their files still wait under the ids that they had. */
+  /**
+   * Conversations of closed tabs, for when these are opened again, the one closed last at the end. Their
+   * files still wait under the ids that they had.
+   */
   const recentlyClosed: ClosedChat[] = [];
-  /** For which chat key each view's saved conversation was looked for last, and when that is done. */
+  /**
+   * The search for each view's saved conversation: the chat key that it was last made for, and when it is
+   * done.
+   */
   const searches = new Map<string, { readonly chatKey: string; readonly done: Promise<void> }>();
   /** Views whose text may outlive this page. */
   const notPrivate = new Set<string>();
@@ -153,7 +162,7 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
       return isWanted() ? latestChatOfPage(chats, url)?.id : undefined;
     }
 
-    /** False when the tab was bound to the conversation of another page. */
+    /** Shows the conversation that the tab was bound to. False when that was another page's. */
     async function restoreBound(): Promise<boolean> {
       const id = await bindings.hydrate(viewId, findLatest);
       const entry = id && isWanted() ? await readSavedChat(id).catch(() => null) : null;
@@ -168,15 +177,19 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
     await restoreBound();
   }
 
-  /** The text of all that waits there. The files of what was queued are again with those of the field. */
+  /**
+   * Takes back the text of all that waits beside a page. The files of what was queued are again with those of
+   * the field.
+   */
   function takeBackAll(viewId: string, thread: AskThread): string {
     attachments()?.putBack(queuedIn(thread).files, viewId);
     return unsentTextOf(thread);
   }
 
   /**
-   * What was written in a conversation waits there, not beside the next page or in a new chat. Gives what stays in the
-   * field: the text that no conversation has yet, or one that can't be found again.
+   * Leaves with a conversation what was written in it: that waits there, not beside the next page or in a new
+   * chat. Gives what stays in the field: the text that no conversation has yet, or one that can't be found
+   * again.
    */
   function leaveWithConversation(viewId: string, thread: AskThread): string {
     const isFound = thread.threadId && isWebUrl(thread.task?.browserContext?.url ?? '');
@@ -444,7 +457,10 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
   };
 }
 
-/** Beside a tab that nobody has looked at since a restart, it is known only by what was written for it. */
+/**
+ * The conversation beside a tab. If nobody has looked at that since a restart, it is known only by what was
+ * written for it.
+ */
 const conversationIdOf = ({ threadId, leftIn = '' }: AskThread): string => threadId || leftIn;
 
 /** What the person has asked there behind a turn at work. */

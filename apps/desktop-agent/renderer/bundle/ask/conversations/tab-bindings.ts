@@ -132,7 +132,7 @@ export function createTabAssistantBindings({ api, storage, isPrivate }: TabBindi
     startNew,
     delete: remove,
     hydrate,
-    /** The tab is one that was closed, and goes on with what that showed. */
+    /** Has a tab go on with what a closed one showed. */
     reopen: (tabId: string, formerId: string) => void formerIds.set(tabId, formerId),
   });
 }

@@ -56,7 +56,10 @@ export function createThreadStore() {
     views: () => [...threads.keys()],
     viewsOf,
     viewsShowing,
-    /** Two tabs may show one conversation. It goes on in both, or each would save over the other's turns. */
+    /**
+     * Shows a conversation in a view. Two tabs may have the same one: it goes on in both, or each would save
+     * over the other's turns.
+     */
     show(viewId: string, conversation: Conversation): void {
       for (const each of new Set([viewId, ...viewsShowing(conversation.threadId)])) patch(each, conversation);
     },

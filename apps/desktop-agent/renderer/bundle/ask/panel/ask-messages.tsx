@@ -39,9 +39,9 @@ import {
   settledMessages,
 } from './transcript.ts';
 
-/** Whoever is no further from the end than this many pixels reads along. */
+/** How many pixels from the end somebody may be to count as reading along. */
 const READS_ALONG = 8;
-/** Stays free above the beginning of an answer. */
+/** The space that stays free above the beginning of an answer. */
 const MARGIN = 12;
 
 /** The badge of an answer, by the route on which it came. */
@@ -115,7 +115,10 @@ export function createAskMessages(page: Document): AskPanelFeature {
   for (const part of [area, list, queue]) if (part) growth.observe(part);
 
   let drawn: AskPanelView | undefined;
-  /** What had waited and was asked below the place where the person reads, who would take it for forgotten. */
+  /**
+   * The questions that had waited and were asked below the place where the person reads, who would take them
+   * for forgotten.
+   */
   let unseen: readonly HTMLElement[] = [];
   const questions = () => [...(list?.querySelectorAll<HTMLElement>(':scope > .is-user') ?? [])];
 
@@ -136,7 +139,10 @@ export function createAskMessages(page: Document): AskPanelFeature {
   }
 
   let awaited: string | undefined;
-  /** The answer that the person has waited for here, not one that was there when the conversation came up. */
+  /**
+   * Reads out the answer that the person has waited for here, not one that was there when the conversation
+   * came up.
+   */
   function readOutAnswer(view: AskPanelView): void {
     const { threadId, task } = view.thread;
     const isWorking = task?.status === 'working';
@@ -324,7 +330,10 @@ function workingAnswer(task: AskTask, view: AskPanelView) {
 
 const HELD = 'You can decide this once your last message is answered, for it may change this.';
 
-/** Of an earlier answer it is shown once it is known how its step stands. While a turn works, nothing else begins. */
+/**
+ * The button that approves a step. Of an earlier answer it is shown once it is known how its step stands.
+ * While a turn works, nothing else begins.
+ */
 function Approval({ owner, isLatest }: { readonly owner: ApprovalEntry; readonly isLatest: boolean }) {
   const { id, status, result } = owner.task;
   const standing = useProposal(reviewToken(result?.execution));

@@ -91,7 +91,7 @@ function answerViewModel(id: string, message: SavedMessage, view: AskPanelView):
   };
 }
 
-/** A question that something else was said after can still be answered. */
+/** An earlier answer whose question can still be answered, whatever was said after it. */
 function earlierApproval(message: SavedMessage, { thread, viewId }: AskPanelView): ApprovalEntry | null {
   const { task, messages, startedAt } = thread;
   const asked = message.decision ? null : askedStepOf(message);
@@ -145,7 +145,10 @@ function latestAnswer(
   };
 }
 
-/** A saved task is known by the step that it waits with, which need not be what was said last. */
+/**
+ * Whether a step was asked about further up. A saved task is known by the one that it waits with, which need
+ * not be what was said last.
+ */
 function isAskedAbove(execution: Execution, view: AskPanelView): boolean {
   const above = saidIn(view).slice(0, -1);
   return above.some((message) => reviewToken(askedStepOf(message)?.execution) === reviewToken(execution));

@@ -17,7 +17,7 @@ export function createPageSuggestions(request: ApiRequest, now = Date.now): Sugg
   const matching = createPageMatching(request, now);
   let groups: Promise<readonly WorkflowGroup[]> | undefined;
 
-  /** A new profile has no policy until somebody asks for one. */
+  /** The request for the policy. A new profile has none until somebody asks for one. */
   let policyRequested: Promise<unknown> | undefined;
 
   function workflowGroups(): Promise<readonly WorkflowGroup[]> {

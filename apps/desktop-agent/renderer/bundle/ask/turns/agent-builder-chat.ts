@@ -24,7 +24,7 @@ export function createAgentBuilderChat({ view, threads }: PageThreadSources): Ag
   let asked: readonly string[] = [];
   let kept: { readonly threadId: string; readonly written: string } | undefined;
 
-  /** What is typed, and what no answer has come to, stays with the draft, also when the application ends. */
+  /** Keeps with the draft what is typed, and what no answer has come to, also when the application ends. */
   function keep(): void {
     const { threadId, draft } = threads.get(view.viewId());
     const fields = { asked: asked.join('\n\n'), draft };

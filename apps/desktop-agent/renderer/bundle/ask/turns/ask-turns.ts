@@ -55,7 +55,10 @@ export function createAskTurns(
   const { scopes } = page.stores;
   const inLine = new Set<QueuedMessage>();
 
-  /** Some go with their tab, or with the conversation. */
+  /**
+   * Takes messages out of line that are no longer in any queue. Some go with their tab, or with the
+   * conversation.
+   */
   function leaveLineWhenGone(): void {
     if (inLine.size === 0) return;
     const waiting = new Set(threads.views().flatMap((viewId) => threads.get(viewId).queue));
@@ -166,7 +169,7 @@ export function createAskTurns(
     }
   }
 
-  /** The request was let go without the user's stop, and the turn goes on in the runtime. */
+  /** Follows a turn whose request was let go without the user's stop. It goes on in the runtime. */
   function followFromRuntime(turn: AskTurn): void {
     const { task, viewId, messages } = turn;
     page.streaming.resumeServiceExecution(
@@ -241,7 +244,10 @@ export function createAskTurns(
     threads.patch(viewId, { queue: [...queue, again] });
   }
 
-  /** Whoever has followed a link since meant the page before, and decides anew. The agent's own steps are no such move. */
+  /**
+   * The waiting messages that were meant for another page. Whoever has followed a link since meant the page
+   * before, and decides anew. The agent's own steps are no such move.
+   */
   function meantForOtherPages(viewId: string): readonly QueuedMessage[] {
     const { task, queue } = threads.get(viewId);
     if (task?.browserState?.id === viewId) return [];
@@ -280,7 +286,7 @@ export function createAskTurns(
     return true;
   }
 
-  /** What waited stands in the field again, with its files. */
+  /** Puts what waited into the field again, with its files. */
   function takeBack(viewId: string, messages: readonly QueuedMessage[]): void {
     const { queue, draft } = threads.get(viewId);
     const texts = messages.map(({ command, options }) => waitingText(command, options.displayMessage));

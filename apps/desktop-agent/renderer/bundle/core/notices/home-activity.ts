@@ -64,7 +64,9 @@ export const homeActivity: HomeActivityFeature = {
   },
 };
 
-/** Where the page keeps something. It may be denied its storage; its own memory must do then. */
+/**
+ * Reads and writes where the page keeps something. It may be denied its storage; its own memory must do then.
+ */
 function usableStorage(page: Window) {
   return {
     read(): string | null {

@@ -22,7 +22,7 @@ const LONGEST_MESSAGE = 240;
 export function createToastStore({ onChange, hideDelay = 6_000, timers = globalThis }: ToastStoreOptions) {
   let state: ToastState = Object.freeze({ message: '', id: 0 });
   let timer: unknown;
-  /** Still to be read, as soon as nothing else is on view. */
+  /** Notices that are still to be read, as soon as nothing else is on view. */
   const later = new Map<string, LaterOptions>();
 
   function publish(message: string, id: number): void {

@@ -14,7 +14,7 @@ export interface OpenPopover {
   dismiss(reason: DismissReason): void;
 }
 
-/** Those that the user can dismiss, the topmost last. */
+/** The open popovers that the user can dismiss, the topmost last. */
 export const openPopovers = new Set<OpenPopover>();
 
 const claims = new Set<CoverClaim>();
@@ -23,7 +23,7 @@ const notify = () => {
   for (const listener of listeners) listener();
 };
 let hiding: PageHiding | undefined;
-/** The page had the keyboard when the first of what is open was opened. */
+/** Whether the page had the keyboard when the first of what is open was opened. */
 let isKeyboardOfPage = false;
 
 export const pageCover: PageCoverFeature = Object.freeze({

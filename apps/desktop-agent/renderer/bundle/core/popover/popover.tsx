@@ -47,7 +47,7 @@ interface PopoverOptions
   readonly className?: string;
 }
 
-/** How near it may come to the window's edges. */
+/** How near a popover may come to the window's edges. */
 const EDGE = 8;
 
 /**
@@ -74,7 +74,7 @@ export function Popover({
   const own = useRef<HTMLDivElement>(null);
   const [isUncovered, setUncovered] = useState(false);
   const isBesidePage = besidePage && !opensItself;
-  /** As it was when it opened. */
+  /** Whether the page is seen through the popover, as it was when that opened. */
   const isSeenThroughPage = useRef(false);
   const latest = useRef({ anchor, onDismiss, onShown });
   latest.current = { anchor, onDismiss, onShown };
@@ -186,7 +186,7 @@ async function place(
   Object.assign(element.style, { left: `${Math.round(x)}px`, top: `${Math.round(y)}px` });
 }
 
-/** A card of the guided tour stands beside a menu that it tells of. */
+/** Whether something tells of a popover, as a card of the guided tour does that stands beside a menu. */
 const explainsPopovers = (target: EventTarget) =>
   target instanceof HTMLElement && target.dataset.explainsPopovers !== undefined;
 
@@ -224,7 +224,10 @@ function listenForDismissal(
 
   const page = element.ownerDocument;
   const focusedBefore = page.activeElement;
-  /** Hiding the web page gives this one the keyboard back, and with it what had the focus here before. */
+  /**
+   * Closes the popover when something outside gets the keyboard. Hiding the web page gives it to this one,
+   * and with it what had the focus here before.
+   */
   function dismissOnFocus(event: FocusEvent): void {
     const isReturning = event.target === focusedBefore && !event.relatedTarget;
     if (!isReturning) dismissOutside(event);

@@ -143,7 +143,9 @@ function AddAppButton({ space }: { readonly space: Space }) {
   );
 }
 
-/** A folder opens in its place where the rail has labels, and as a flyout where it has none. */
+/**
+ * The row of a folder. It opens in its place where the rail has labels, and as a flyout where it has none.
+ */
 function SavedAppFolderRow({ isFlyout, ...props }: RowProps<FolderRow> & { readonly isFlyout: boolean }) {
   const { list, space, row, isOnTop } = props;
   const { folder, apps } = row;

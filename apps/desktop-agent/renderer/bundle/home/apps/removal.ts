@@ -165,7 +165,7 @@ async function removeResources(
   );
 }
 
-/** What was to be deleted and is still saved must show somewhere. */
+/** Shows in Work what was to be deleted and is still saved: it must show somewhere. */
 async function restoreInWork(appId: string, { deleteApp, deleteAccountIds }: LibraryCleanup): Promise<void> {
   const app = library.snapshot().apps.find(({ id }) => id === appId);
   if (!app) return;

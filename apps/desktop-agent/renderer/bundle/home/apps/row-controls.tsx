@@ -20,7 +20,10 @@ interface MenuPlace {
 
 export const REORDER_KEYS = 'Alt+ArrowUp Alt+ArrowDown';
 const HOVER_CLOSE_MS = 180;
-/** The engine takes a press for a drag as soon as the hand slips by a few pixels. */
+/**
+ * How soon a drag counts as a press after all. The engine takes that for a drag as soon as the hand slips by
+ * a few pixels.
+ */
 const SLIP_ENDS_WITHIN_MS = 500;
 
 /** The events of a row. `line` is its own line, without the apps of a folder; `button` is what it is worked with. */
@@ -30,7 +33,10 @@ export function useRowControls(list: RowList, row: Row, button: RefObject<HTMLEl
   const draggedSince = useRef(0);
   const positionIn = (place: typeof mark) =>
     place && place !== 'ungroup' && isSameRow(place.target, row) ? place.position : undefined;
-  /** Also before the row is drawn anew: a pointer enters one row before it leaves the other. */
+  /**
+   * Where the mark for a dragged row is, also before the row is drawn anew: a pointer enters one row before
+   * it leaves the other.
+   */
   const markedPosition = () => positionIn(rowDrag.snapshot().mark);
 
   function positionAt(event: DragEvent) {

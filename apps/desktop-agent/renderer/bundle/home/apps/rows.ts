@@ -28,7 +28,10 @@ export interface RowList {
 
 export type DropPosition = 'before' | 'after' | 'inside';
 
-/** Rows that the stored order doesn't name come last, folders before apps. */
+/**
+ * The rows of a Space in their order. Those that the stored order doesn't name come last, folders before
+ * apps.
+ */
 export function sidebarRowsWithFolders(
   items: readonly SavedAppRailItem[],
   filing: Filing,

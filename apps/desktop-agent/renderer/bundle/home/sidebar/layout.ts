@@ -41,10 +41,13 @@ export const layout = createObservableStore<Layout>({
   isSpacesPopoverOpen: false,
 });
 
-/** Width of the screen, in pixels, on which the expanded rail lets a conversation keep its whole width. */
+/**
+ * The width of the screen, in pixels, from which on the expanded rail lets a conversation keep its whole
+ * width.
+ */
 const ROOM_FOR_LABELS = 1200;
 
-/** As in bars.css, where the toolbar's buttons drop their labels. */
+/** The widths of a small window, as in bars.css, where the toolbar's buttons drop their labels. */
 const SMALL_WINDOW = '(width < 760px)';
 
 const reasons = new Set<AutoCollapseReason>();

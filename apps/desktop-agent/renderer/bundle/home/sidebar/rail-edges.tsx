@@ -5,7 +5,7 @@ import { appElement, clampWidth, keepDraggedWidth, layout, pixels, useLayout } f
 const REVEAL_AFTER_MS = 180;
 const CLOSE_CHECK_MS = 300;
 const SIDEBAR = '.side-rail, .sidebar-head, #sidebar-hover-edge';
-/** While one of these is there, a revealed rail stays. */
+/** What shows that a revealed rail is in use. While one of these is there, it stays. */
 const IN_USE = `:is(${SIDEBAR}) :is([aria-haspopup][aria-expanded="true"], :popover-open, :focus-visible),
   #profile-menu:popover-open, .utility-popover:popover-open, .is-resizing-sidebar, .is-reordering`;
 const MOST_SLOTS = 20;

@@ -47,7 +47,10 @@ function schedule(control: HTMLElement, delay: number): void {
   timer = setTimeout(() => show(control), delay);
 }
 
-/** Where the rail has labels, only a control without one, or with one that is cut short, needs it. */
+/**
+ * Whether a control needs its tooltip. Where the rail has labels, only one without a label, or with one that
+ * is cut short, does.
+ */
 function isWanted(control: HTMLElement): boolean {
   const { collapsed, handlers } = shownLayout();
   if (
@@ -91,7 +94,10 @@ export function hideTooltip(): void {
   if (tooltip) pageCover.closeAt(tooltip);
 }
 
-/** Below a control that has neighbours at its side. Beside any other, clear of the rows of Recent tasks. */
+/**
+ * Where a tooltip lies: below a control that has neighbours at its side. Beside any other, clear of the rows
+ * of Recent tasks.
+ */
 function place(control: HTMLElement, { offsetWidth: width, offsetHeight: height }: HTMLElement): DOMRect {
   const { isOnTop, collapsed } = shownLayout();
   const at = control.getBoundingClientRect();

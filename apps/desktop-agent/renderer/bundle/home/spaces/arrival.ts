@@ -4,7 +4,7 @@ import type { SpacesFeature } from '../../../contracts/home/spaces.ts';
 import { pageCover } from '../../core/popover/page-cover.ts';
 
 const FLIGHT_ID = 'space-arrival-flight';
-/** It waits so long for the runtime to make the Space. */
+/** How long the badge waits for the runtime to make the Space. */
 const WAIT_MS = 1_500;
 const FLIGHT_MS = 850;
 const START_SCALE = 1.15;
@@ -42,7 +42,7 @@ export const launchArrival: SpacesFeature['launchArrival'] = ({ from, color, ini
     ended.resolve();
   }
 
-  /** The aim is taken again on every frame: the sidebar may move under it. */
+  /** Flies the badge to its place. The aim is taken again on every frame: the sidebar may move under it. */
   async function fly(spaceId: string): Promise<void> {
     const effect = new KeyframeEffect(flying, null, {
       duration: FLIGHT_MS,

@@ -43,7 +43,7 @@ const succeeds = (attempt: Promise<unknown>) =>
     () => true,
     () => false,
   );
-/** "2 apps deleted", or nothing for none. */
+/** A count in words, as in "2 apps deleted", or nothing for none. */
 const some = (count: number, noun: string, fate = '') =>
   count > 0 ? `${pluralize(count, noun)}${fate}` : '';
 const both = (...parts: string[]) => parts.filter(Boolean).join(' and ');

@@ -44,7 +44,7 @@ const canSave = ({ url, incognito }: CurrentPage) =>
 const isEligible = (page: CurrentPage) => canSave(page) && !sidebarUtilityOwnsUrl(page.url);
 const shows = (space: Space, { app, account }: SavedPlace) => spaceShowsSavedApp(space, app, account);
 
-/** Null for a new site, and for a new account of a saved one. */
+/** Where the page is saved already. Null for a new site, and for a new account of a saved one. */
 function savedAlready(page: CurrentPage): SavedPlace | null {
   const { app, account } = savedPlaceOf(page);
   return app && (account || !app.supportsAccounts) ? { app, account } : null;
@@ -112,7 +112,10 @@ export function createSavedAppSaveFlow(currentPage: () => CurrentPage): SavedApp
     else announce(SAVED_IN_WORK.get(app.serviceKey) ?? 'Saved to Apps.');
   };
 
-  /** What is first saved into a Space lives only there; what was saved before keeps its other places. */
+  /**
+   * Adds an app to a Space. What is first saved into one lives only there; what was saved before keeps its
+   * other places.
+   */
   async function addToSpace(space: Space, saved: SavedPlace, { isNew }: { isNew: boolean }): Promise<void> {
     const { app, account } = saved;
     const key = account?.id ?? app.id;

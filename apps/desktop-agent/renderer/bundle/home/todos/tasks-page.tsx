@@ -58,7 +58,7 @@ export function TasksPage() {
   // It stands above the list, which it would move.
   const tellsOfRunning = useRef(false);
   if (!isHeld) tellsOfRunning.current = groups.running.length > 0;
-  /** Whoever adds something wants to see it in the list. */
+  /** Changes the filters so that a new to-do is in the list: whoever adds something wants to see it. */
   const showNew = (todo: NewTodo) => {
     setStatus((chosen) => (chosen === 'completed' ? 'all' : chosen));
     setDue((chosen) => (todoMatchesDueFilter(todo, chosen) ? chosen : 'all'));

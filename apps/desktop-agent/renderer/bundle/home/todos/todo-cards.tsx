@@ -107,7 +107,10 @@ export function TodoSummaryItem({ todo, hasActions = false }: TodoProps & { read
   );
 }
 
-/** Not `disabled` while it waits for the runtime: that would drop the keyboard's focus. */
+/**
+ * The button that ticks a to-do off. Not `disabled` while it waits for the runtime: that would drop the
+ * keyboard's focus.
+ */
 function DoneToggle({ todo: { id, status }, titleId }: TodoProps & { readonly titleId: string }) {
   const { pendingIds } = useObservableStore(todoQueue);
   if (status === 'running')

@@ -76,7 +76,7 @@ function isAmong(todos: readonly TodoRecord[], typed: string, addedAt: string): 
 
 let lastAdded: Promise<unknown> = Promise.resolve();
 
-/** One after the other, however fast they are typed. False when it was not saved. */
+/** Adds a to-do, one after the other, however fast they are typed. False when it was not saved. */
 export function addTodo(typed: NewTodo): Promise<boolean> {
   const todo = { ...typed, addedAt: new Date().toISOString() };
   todoQueue.patch({ adding: [...todoQueue.snapshot().adding, todo], error: '' });

@@ -29,7 +29,7 @@ export function computeTodoGroups(todos: readonly TodoRecord[]) {
   };
 }
 
-/** A week runs from Monday to Sunday. */
+/** Whether a to-do is due in the chosen time. A week runs from Monday to Sunday. */
 export function todoMatchesDueFilter(
   { dueDate }: Pick<TodoRecord, 'dueDate'>,
   filter: DueFilter,

@@ -123,7 +123,7 @@ export function createConnectedAppsStore() {
     });
   }
 
-  /** For what is off: nothing is lost but its place in the list. */
+  /** Removes an app that is off: nothing is lost but its place in the list. */
   async function remove(record: ListedApp): Promise<void> {
     const { id, name } = record;
     await work(record, 'Removing…', async () => {
@@ -182,7 +182,7 @@ export function createConnectedAppsStore() {
     load,
     hear,
     remove,
-    /** What the button of its row does. */
+    /** Does what the button of an app's row says. */
     act: (record: ListedApp) => (record.status === 'disconnected' ? reconnect(record) : disconnect(record)),
   });
 }

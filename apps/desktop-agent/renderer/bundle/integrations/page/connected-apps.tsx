@@ -76,7 +76,10 @@ function AppRow({ app, apps }: { readonly app: App; readonly apps: ConnectedApps
   const origin = parseSecureUrl(record.origin)?.origin;
   const closeSetup = () => apps.patch({ setupId: null });
 
-  /** The button is disabled meanwhile, which takes the keyboard from it. */
+  /**
+   * Does what the button says, and gives it the keyboard back: it is disabled meanwhile, which takes that
+   * from it.
+   */
   async function act({ currentTarget: button }: { readonly currentTarget: HTMLElement }): Promise<void> {
     await apps.act(record);
     requestAnimationFrame(() => document.activeElement === document.body && button.focus());

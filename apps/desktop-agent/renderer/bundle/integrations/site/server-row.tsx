@@ -147,7 +147,7 @@ function mcpToolLabel({ name, title }: ToolSummary): string {
   return title && title !== name ? title : name.replace(/[_-]+/g, ' ');
 }
 
-/** Registries name servers by domain or by package. The user is shown a word. */
+/** The name of a server as a word for the user. Registries name servers by domain or by package. */
 export function serverDisplayName(given: string, domain: string): string {
   const bare = (text: string) => text.trim().replace(/^\.+|\.+$/g, '');
   const name = labelWithoutAddress(given.trim());

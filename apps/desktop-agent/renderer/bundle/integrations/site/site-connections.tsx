@@ -63,7 +63,7 @@ export function createSiteConnections(): SiteConnectionsFeature {
     draw();
   }
 
-  /** What is shown stays while the check runs, and when it fails. */
+  /** Checks what the site offers. What is shown stays while that runs, and when it fails. */
   function check(refresh: boolean): void {
     const isLatest = checks.begin();
     clearTimeout(timer);

@@ -60,7 +60,7 @@ export function WordpressBlogChoice(props: WordpressBlogChoiceProps) {
   useEffect(() => void load().catch(() => undefined), []);
   useEffect(() => void showBegun(), []);
 
-  /** Who has begun to fill in the form finds it open again after a restart. */
+  /** Shows the form to who had begun to fill it in before a restart. */
   async function showBegun(): Promise<void> {
     const typed = await unsentForms.read(UNSENT_BLOG);
     if (!hosting && !selected && Object.keys(typed).length > 0) choice.update({ hosting: 'self_hosted' });

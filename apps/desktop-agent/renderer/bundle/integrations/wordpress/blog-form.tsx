@@ -9,7 +9,9 @@ import { unsentForms, useUnsentFields } from '../../core/unsent-fields.ts';
 import { Alert, Field, readFields, useReturnToField } from '../form-parts.tsx';
 import { useConnectionSetupDraft } from './setup-draft.ts';
 
-/** What is typed in a task stands on the Connections page, too. */
+/**
+ * The name under which the form's text is kept. What is typed in a task stands on the Connections page, too.
+ */
 export const UNSENT_BLOG = 'wordpress';
 
 export interface WordpressConnectionFormProps {

@@ -16,7 +16,7 @@ interface KeptDraft {
   readonly fields: Fields;
 }
 
-/** Serves the window where its storage can't be reached. */
+/** Drafts for a window whose storage can't be reached. */
 const memory = new Map<string, string>();
 
 /** The key under which a turn's draft is kept. Undefined for what belongs to no turn, which is not kept. */

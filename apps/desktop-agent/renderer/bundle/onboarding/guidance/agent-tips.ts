@@ -52,7 +52,7 @@ export function createAgentTipCards({
   readonly getContext: () => GuidanceContext;
   readonly openAgent: (agentId: string) => void;
 }) {
-  /** On which page each tip has something to offer. */
+  /** The page on which each tip has something to offer. */
   const eligible = new Map<AgentTipId, string>();
   /** Null while no card shows or is on its way. */
   let presented: { readonly tip: AgentTipId; readonly page: string; readonly pageId: string } | null = null;
@@ -62,7 +62,7 @@ export function createAgentTipCards({
     return (await asked?.catch(() => undefined))?.enabled;
   }
 
-  /** A website gives reason to introduce an agent. */
+  /** Hears that a website gives reason to introduce an agent. */
   async function signal(tip: 'cookies' | 'writing', pageId: string): Promise<void> {
     const before = getContext();
     if (before.kind !== 'web' || before.incognito || before.pageId !== pageId) return;

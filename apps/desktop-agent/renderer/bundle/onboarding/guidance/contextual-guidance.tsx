@@ -27,11 +27,17 @@ function startGuidance(options: GuidanceOptions): ContextualGuidance {
   );
   const ending = new AbortController();
   let lastActivity = Date.now();
-  /** Where the person has typed. The introduction of Ask takes the keyboard from a page, so it waits for another. */
+  /**
+   * The page on which the person has typed. The introduction of Ask takes the keyboard from a page, so it
+   * waits for another.
+   */
   let typedOn = '';
   let isEvaluating = false;
   let settling: ReturnType<typeof setTimeout> | undefined;
-  /** What is under way may change for some time what a look sees. After it only a tip that may still come is looked for. */
+  /**
+   * Until when to look again and again. What is under way may change for some time what a look sees. After it
+   * only a tip that may still come is looked for.
+   */
   let restlessUntil = 0;
   let nextLook: ReturnType<typeof setTimeout> | undefined;
 

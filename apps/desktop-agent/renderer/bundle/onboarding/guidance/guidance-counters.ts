@@ -191,7 +191,7 @@ function read<State>(storage: Store, key: string): Partial<State> {
   }
 }
 
-/** A tip that comes once more does no harm. */
+/** Writes into a storage that may be full. A tip that comes once more does no harm. */
 function write(storage: Store, key: string, value: object): void {
   try {
     storage.setItem(key, JSON.stringify(value));

@@ -311,7 +311,7 @@ function useInvitation(claimReferral: BrowserSetupProps['claimReferral']) {
       setCode(text);
       setError('');
     },
-    /** False when the person has to look at the code again. */
+    /** Redeems the invitation code. False when the person has to look at it again. */
     async claim(): Promise<boolean> {
       const given = code.trim();
       if (!given) return true;
@@ -367,7 +367,7 @@ function InvitationSection({
   );
 }
 
-/** It comes below a field that may stand at the lower edge. */
+/** Scrolls a message into sight. It comes below a field that may stand at the lower edge. */
 const bringIntoView = (line: HTMLElement | null) => line?.scrollIntoView?.({ block: 'center' });
 
 function FieldError({ text }: { readonly text: string }) {

@@ -31,7 +31,7 @@ const NOTHING: Found = { isLoading: true, sources: [], message: '', readiness: n
 
 function useImportSources(load: LoadImportSources) {
   const [found, setFound] = useState(NOTHING);
-  /** The jobs go on with these when the dialog is gone. */
+  /** The answers that are on their way. The jobs go on with these when the dialog is gone. */
   const underWay = useRef({
     sources: Promise.resolve<readonly ImportSource[]>([]),
     readiness: new Map<string, Promise<ImportReadiness>>(),

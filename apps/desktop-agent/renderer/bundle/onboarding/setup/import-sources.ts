@@ -100,7 +100,7 @@ export async function loadBrowserSetupSources(
   return { sources: status.browsers.map((browser) => browserSource(loaders, status, browser)) };
 }
 
-/** What to offer when nobody has said which browsers there are. */
+/** The browser to offer when nobody has said which ones there are. */
 function chromeImportSource(loaders: ImportLoaders, loaded?: OnboardingImportStatus): ImportSource {
   return {
     id: 'chrome',

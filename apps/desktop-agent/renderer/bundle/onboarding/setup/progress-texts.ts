@@ -33,7 +33,7 @@ export function actionLabel({ state, retryLabel, label, actionLabel: action }: S
   return action ?? 'Continue';
 }
 
-/** Passwords come last, unless one of them is on its way already. */
+/** The steps that the card shows. Passwords come last, unless one of them is on its way already. */
 export function visibleGroups(steps: readonly SetupStep[]): SetupGroup[] {
   const isImporting = steps.some((step) => step.kind === 'bookmarks' && !isSettled(step));
   const hasBegun = steps.some(

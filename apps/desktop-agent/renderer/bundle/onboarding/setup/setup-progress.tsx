@@ -22,7 +22,7 @@ import { type BrowserSetupJobs, isSettled, type SetupGroup, type SetupStep } fro
 
 const CHECK_MS = 100;
 const ADVANCE_MS = 3000;
-/** Takes the place of where the verification link lies. */
+/** The step once the email is verified. It takes the place of where the verification link lies. */
 const VERIFIED = { staysOpen: false, message: 'Your email is verified.', completeStatus: 'Verified' };
 
 /** Stays on screen after the welcome for as long as there are setup jobs to tell of. */
@@ -73,7 +73,7 @@ function SetupCard({ jobs }: { readonly jobs: BrowserSetupJobs }) {
     setExpanded(expanded);
   }
 
-  /** To the step itself: one of passwords needs no list of steps. */
+  /** Shows the step itself: one of passwords needs no list of steps. */
   function goToStep(step: SetupStep): void {
     const isPasswords = step.kind === 'passwords';
     if (isPasswords) setChosenPasswords([step.id]);
@@ -88,7 +88,7 @@ function SetupCard({ jobs }: { readonly jobs: BrowserSetupJobs }) {
     goTo(next, false);
   }
 
-  /** What is left to do is put aside first; on the minimized card it is given up. */
+  /** Closes the card. What is left to do is put aside first; on the minimized card it is given up. */
   function dismiss(): void {
     if (open.length > 0 && !isMinimized) {
       setMinimized(true);

@@ -114,7 +114,10 @@ export function createBrowserSetupJobs(): BrowserSetupJobs {
     window.dispatchEvent(new Event('browser-setup:changed'));
   }
 
-  /** Other windows have imports of their own in the list, so only what was begun or settled here changes in it. */
+  /**
+   * Saves which imports are left. Other windows have some of their own in the list, so only what was begun or
+   * settled here changes in it.
+   */
   function updateSaved(of: readonly Entry[], isForgotten = false): void {
     const changed = of.filter(
       ({ job, step, isListed }) => job.resume && isListed !== (!isForgotten && !isOver(step)),

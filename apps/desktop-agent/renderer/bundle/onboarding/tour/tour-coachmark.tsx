@@ -14,7 +14,7 @@ const ICONS: Readonly<Record<TourStepId, LucideIcon>> = {
   music: Music,
   calendar: CalendarDays,
 };
-/** Home's cards may still be on their way. */
+/** How long to wait for Home's cards, which may still be on their way. */
 const CARD_WAIT_MS = 6000;
 
 /** One step of the tour: a card beside the place that it tells of. */

@@ -1,7 +1,7 @@
 import type { ComponentChildren } from 'preact';
 import { useState } from 'preact/hooks';
 
-/** In pixels; every row has it. */
+/** The height of every row, in pixels. */
 const ROW_HEIGHT = 56;
 const ROWS_BESIDE_VIEW = 10;
 

@@ -102,7 +102,7 @@ export function createVaultController(api: PasswordVaultApi) {
     reused: null,
   });
   const { patch, snapshot } = store;
-  /** Moves on with whatever the person turns to: an answer that comes later is not shown. */
+  /** Rises with whatever the person turns to: an answer that comes later is not shown. */
   let revision = 0;
   /** A password that the host has given, until the page has the keyboard again. */
   let pendingReveal:
@@ -220,7 +220,10 @@ export function createVaultController(api: PasswordVaultApi) {
     finishRevealOnFocus();
   }
 
-  /** The system may still have the keyboard when its question is answered. */
+  /**
+   * Shows the password once the page has the keyboard. The system may still have that when its question is
+   * answered.
+   */
   function finishRevealOnFocus(): void {
     if (!pendingReveal) return;
     const { password, revision: asked, until } = pendingReveal;

@@ -72,7 +72,10 @@ export function createCookieControlsStore({
     immutableKeys: ['settings'],
   });
   let disposed = false;
-  /** Changes go one after the other, each made to what holds then: the agent and other windows change settings, too. */
+  /**
+   * Makes changes one after the other, each to what holds then: the agent and other windows change settings,
+   * too.
+   */
   const inTurn = createSequence();
 
   function change(
@@ -91,7 +94,7 @@ export function createCookieControlsStore({
     });
   }
 
-  /** For a site that the person typed; `make` gets its host. */
+  /** Changes the settings for a site that the person typed; `make` gets its host. */
   async function changeSite(
     site: string,
     make: (host: string, settings: CookieControlsSettings) => CookieControlsPatch,
@@ -187,7 +190,10 @@ export function createCookieControlsStore({
       store.patch({ policyDraft, ...(before === null && { policyShown: settings?.consent.policy ?? '' }) });
       keepPolicy();
     },
-    /** One that was changed in a conversation or in another window meanwhile is shown first, and replaced the next time. */
+    /**
+     * Saves the policy. One that was changed in a conversation or in another window meanwhile is shown first,
+     * and replaced the next time.
+     */
     async setPolicy(policy: string): Promise<boolean> {
       const saved = await change((settings) => {
         const { policyDraft, policyShown } = store.snapshot();
@@ -267,7 +273,7 @@ export function createCookieControlsStore({
 
 let shared: CookieControlsStore | undefined;
 
-/** The page's own. */
+/** The page's own store. */
 export function getCookieControlsStore(): CookieControlsStore {
   shared ??= createCookieControlsStore({
     bridge: window.orvanBrowser ?? {},

@@ -78,14 +78,14 @@ export function createSiteData(parts: {
     if (isCurrent()) patch({ privacy, privacyLoading: false });
   }
 
-  /** For the settings, which lead to the rest only when there is something to see. */
+  /** Reads the site's data for the settings, which lead to the rest only when there is something to see. */
   async function opened(): Promise<void> {
     const isCurrent = views.begin();
     const privacy = await read('summary');
     if (isCurrent()) patch({ privacy });
   }
 
-  /** The menu closes, or another page came. Whatever is under way gives up. */
+  /** Resets the view when the menu closes, or another page came. Whatever is under way gives up. */
   function reset(): void {
     views.begin();
     menus.begin();
@@ -104,14 +104,20 @@ export function createSiteData(parts: {
     });
   }
 
-  /** The agent answers banners with a model, which a new profile may not ask before the person wants it to. */
+  /**
+   * Lets the agent ask a model. It answers banners with one, which a new profile may not ask before the
+   * person wants it to.
+   */
   const askForAccess = () =>
     window.OrvanApi.json('/api/cookies/ai-access', { method: 'POST' }).then(
       ({ enabled }) => enabled,
       () => false,
     );
 
-  /** Undefined when it failed, or when the page is no longer the one that the person saw. */
+  /**
+   * Turns the agent on. Undefined when that failed, or when the page is no longer the one that the person
+   * saw.
+   */
   async function turnAgentOn(isCurrent: () => boolean): Promise<AgentSite | undefined> {
     const settings = await host.updateCookieControls?.({ enabled: true }).catch(() => undefined);
     if (!settings?.consent || !isCurrent()) return undefined;
@@ -141,7 +147,7 @@ export function createSiteData(parts: {
     });
   }
 
-  /** From the button of a card, while the menu is closed. */
+  /** Turns the agent on from the button of a card, while the menu is closed. */
   async function enableFromCard(): Promise<void> {
     const agentSite = await turnAgentOn(menus.watch());
     if (agentSite) await cookies.showCard(cookieAgentStatus(agentSite), cookieAgentAnnouncement(agentSite));

@@ -44,7 +44,7 @@ export function createCalendarDays({
 
   const slots = () =>
     account === null ? normalizeAccountSlots(savedAppUrls().map((url) => ACCOUNT_SLOT.exec(url)?.[1])) : [];
-  /** Whatever changes the answer changes the key. */
+  /** The key of a loaded day. Whatever changes the answer changes it. */
   const keyOf = (day: Day) =>
     JSON.stringify([
       localDateKey(Date.now(), day),

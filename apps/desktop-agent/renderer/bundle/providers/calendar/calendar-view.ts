@@ -85,7 +85,10 @@ export function showMeetings(result: CalendarMeetingsResult, day: Day, refreshin
   );
 }
 
-/** One that has just ended stays until another is under way, which is then the next, as in an answer of the agent. */
+/**
+ * The meetings that are still to be shown. One that has just ended stays until another is under way, which is
+ * then the next, as in an answer of the agent.
+ */
 function meetingsAhead(
   meetings: readonly CalendarMeeting[],
   day: Day,

@@ -36,7 +36,10 @@ interface RunOptions {
 
 const SIGN_IN_CHECK_MS = 2500;
 const CLOCK_MS = 60_000;
-/** Meetings are also added, moved and cancelled elsewhere. Asking for them is cheap, loading Calendar's page is not. */
+/**
+ * How often the meetings are read again. They are also added, moved and cancelled elsewhere. Asking for them
+ * is cheap, loading Calendar's page is not.
+ */
 const READ_AGAIN_MS = 15 * CLOCK_MS;
 const ALLOW_READING = 'Allow Calendar read access to see your schedule.';
 const CONNECT_AGAIN = 'Google Calendar needs to be connected again, with read access.';
@@ -48,7 +51,7 @@ export function createCalendar(sources: CalendarSources): Calendar {
   const days = createCalendarDays(sources);
   const authorization = createGoogleAuthorization(sources);
   let shownDay: Day = 0;
-  /** Only the latest run may change what is shown. */
+  /** The number of the latest run, which alone may change what is shown. */
   let runs = 0;
   let signInChecks: ReturnType<typeof setInterval> | undefined;
   /** The agenda of today from which the sidebar and Home tell what is next. */
@@ -155,7 +158,8 @@ export function createCalendar(sources: CalendarSources): Calendar {
       },
     };
     const task = sources.captureWaitingRead(control);
-    // The grant is announced as a change of connections, and so loads the day.
+    // Goes on after Google was connected. The grant is announced as a change of connections, and so loads the
+    // day.
     function onGranted(account: string): void {
       offerConnecting();
       if (task?.state() === 'waiting') task.resume(account);
@@ -269,7 +273,7 @@ export function createCalendar(sources: CalendarSources): Calendar {
     readAgain();
   }
 
-  /** What is known stays on screen meanwhile. */
+  /** Loads the day again. What is known stays on screen meanwhile. */
   function readAgain(): void {
     void runWidget({ refreshInBackground: true, trackUsage: isOpen() });
   }

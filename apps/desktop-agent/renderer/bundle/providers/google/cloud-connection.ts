@@ -25,7 +25,9 @@ export function createGoogleCloudConnection(apiRequest: ApiRequest) {
     datasetId: '',
   });
 
-  /** A failure is told in the row and under the form. */
+  /**
+   * Does something while the row shows that it is being checked. A failure is told there and under the form.
+   */
   async function whileChecking(hint: string, work: () => Promise<void>, failure?: string): Promise<void> {
     state.patch({ checking: true, hint });
     await work().catch((error) =>

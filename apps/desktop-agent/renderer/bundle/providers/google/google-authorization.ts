@@ -20,7 +20,7 @@ export interface AuthorizationWish {
 
 const POLL_MS = 1500;
 const LONGEST_WAIT_MS = 180_000;
-/** Google's own limit for a sign-in, and time to come back to the task. */
+/** How long a task waits: Google's own limit for a sign-in, and time to come back to the task. */
 const LONGEST_TASK_WAIT_MS = 15 * 60_000;
 const NOT_OPENED = 'Could not open Google’s sign-in.';
 const LEFT_OUT =

@@ -186,7 +186,7 @@ function statusLine({ status, requested, checking }: WorkspaceState): string {
   return usesGooglePages(status) ? 'Uses your signed-in browser' : 'Choose permissions to connect';
 }
 
-/** Where no grant can be asked for, tasks and the sidebar work on Google's own pages. */
+/** Whether tasks and the sidebar work on Google's own pages, as they do where no grant can be asked for. */
 function usesGooglePages({ mode, configured, hasGrant }: GoogleStatus): boolean {
   return mode === 'browser_fallback' || (!configured && !hasGrant);
 }
@@ -201,7 +201,10 @@ function appsOf({ permissions }: GoogleStatus): string {
   );
 }
 
-/** The page does not offer it yet: Google Cloud is connected from the task that needs it. */
+/**
+ * The row for Google Cloud, which the page does not offer yet: Google Cloud is connected from the task that
+ * needs it.
+ */
 function CloudRow({ connection }: { readonly connection: CloudConnection }) {
   const { connected, configured, usesBrowser, checking, message, hint, ...draft } = useObservableStore(
     connection.state,

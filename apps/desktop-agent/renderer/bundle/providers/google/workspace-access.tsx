@@ -28,7 +28,7 @@ export function createWorkspaceAsk(): WorkspaceAskFeature {
   let access = NONE;
   let origin = '';
   let isInTask = false;
-  /** Only the answer to the newest request counts. */
+  /** The number of the newest request. Only the answer to that counts. */
   let requests = 0;
   let poll: ReturnType<typeof setTimeout> | undefined;
 

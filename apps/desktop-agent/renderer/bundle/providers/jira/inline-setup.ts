@@ -33,9 +33,12 @@ export function createInlineJiraSetup(sources: InlineJiraSources, form: InlineJi
   const { interactions, outputs, workflows, currentTask } = sources;
   const waitingByTask = new Map<string | null, Waiting>();
   let shown: Waiting | undefined;
-  /** Whoever has seen the form once and done something else may be typing there. */
+  /** The runs whose form was shown. Whoever has seen it once and done something else may be typing there. */
   const seenRuns = new Set<string>();
-  /** In the fields of the form, which goes while another task is on screen or something else is asked. */
+  /**
+   * What is typed in the fields of the form, which goes while another task is on screen or something else is
+   * asked.
+   */
   let typed: Record<string, string> = {};
 
   function followCurrentTask(): void {

@@ -9,7 +9,7 @@ import './setup-form.css';
 
 const TOKENS_URL = `https://${SITE_URL_HOSTS.atlassianApiTokens}/manage-profile/security/api-tokens`;
 
-/** What is typed here stands on the Connections page, too. */
+/** The name under which the form's text is kept. What is typed here stands on the Connections page, too. */
 export const JIRA_FORM = 'jira';
 
 /** The form that a paused automation shows in its task. */

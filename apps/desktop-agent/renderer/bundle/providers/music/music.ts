@@ -20,7 +20,10 @@ import {
 } from './music-view.ts';
 
 const PREFERENCE = 'musicProvider';
-/** Spotify is the service only after somebody has asked for it, and not beyond this page's life. */
+/**
+ * The service that can be chosen for good. Spotify is it only after somebody has asked for it, and not beyond
+ * this page's life.
+ */
 const CHOOSABLE: MediaProvider = 'youtube_music';
 const PLAY_TIMEOUT_MS = 30_000;
 const TRACK_ERROR_MS = 3000;
@@ -76,7 +79,10 @@ export function createMusicWidget(sources: MusicSources): MusicWidget {
     else if (state.player) update({ player, status: idle() });
   }
 
-  /** Spotify plays only where licensed audio can. True when it was left to the system's browser. */
+  /**
+   * Leaves Spotify to the system's browser where licensed audio can't be played. True when it was left to the
+   * system's browser.
+   */
   async function leftToSystemBrowser(service: MediaProvider, query = ''): Promise<boolean> {
     if (service !== 'spotify') return false;
     protectedPlayback ??= sources.supportsProtectedPlayback();
@@ -123,7 +129,7 @@ export function createMusicWidget(sources: MusicSources): MusicWidget {
     });
   }
 
-  /** Of that service's player, and not of whichever one sounds. */
+  /** Controls the player of that service, and not whichever one sounds. */
   async function control(
     action: 'play' | 'pause' | SkipAction,
     service = state.service ?? undefined,

@@ -8,7 +8,10 @@ export interface Status {
   readonly tone?: 'pending' | 'success' | 'error';
 }
 
-/** Keeps the place of what a card is yet to say, or all that is below would move under the pointer. */
+/**
+ * An empty status, which keeps the place of what a card is yet to say, or all that is below would move under
+ * the pointer.
+ */
 export const NOTHING_YET: Status = { text: '\u00A0' };
 
 export const pending = (text: string): Status => ({ text, tone: 'pending' });

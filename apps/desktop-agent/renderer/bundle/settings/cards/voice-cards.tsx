@@ -56,7 +56,7 @@ function useVoiceSwitch<State extends VoiceSwitch>(
   useEffect(() => host.follow?.(show), []);
   const isAvailable = state?.available === true;
   const control = { enabled: isAvailable && state.enabled, disabled: saving || !isAvailable };
-  /** The system can't do it at all, so there is nothing to choose. */
+  /** Whether the system can't do it at all, so that there is nothing to choose. */
   const isAbsent = state?.available === false && state.status === 'off';
   return { state, isAbsent, control, save, status, setNotice };
 }

@@ -253,7 +253,7 @@ function Attachments({ files, policy, activity }: FeedbackForm) {
   );
 }
 
-/** The host opens the mail program; the page stays where it is. */
+/** Has the host open the mail program; the page stays where it is. */
 function contactSupport(event: Event): void {
   event.preventDefault();
   void window.orvanBrowser?.contactSupport?.('');

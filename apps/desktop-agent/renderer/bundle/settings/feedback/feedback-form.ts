@@ -121,7 +121,7 @@ async function putBackUnsent(opened: FeedbackForm): Promise<void> {
   });
 }
 
-/** What was typed is there again when the same form is opened next. */
+/** Closes the form. What was typed is there again when the same one is opened next. */
 function close(): void {
   if (isSending()) return;
   fileBatches.begin();

@@ -105,7 +105,7 @@ function clean(text: unknown): string {
   return redactFeedbackSecrets(textOf(text)).trim().slice(0, 900);
 }
 
-/** Without what may be private in an address. */
+/** A website's address without what may be private in it. */
 function website(address = ''): string {
   const url = URL.parse(address);
   return url && /^https?:$/.test(url.protocol) ? `${url.origin}${url.pathname}`.slice(0, 1200) : '';

@@ -97,7 +97,7 @@ function PersonalAgentCard(props: PersonalAgentCardProps) {
   );
 }
 
-/** The store tells what went wrong, so nobody needs the failure itself. */
+/** A button for an agent. The store tells what went wrong, so nobody needs the failure itself. */
 function ActionButton({
   variant = 'secondary',
   label,

@@ -55,5 +55,5 @@ export function editDraft(opened: PersonalAgentDraft) {
   };
 }
 
-/** Spaces at the end are not stored. */
+/** A field's value as it is stored, without spaces at the end. */
 const textOf = (value: Fields[Field]) => (typeof value === 'string' ? value.trim() : (value ?? ''));

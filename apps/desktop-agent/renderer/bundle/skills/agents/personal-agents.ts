@@ -33,7 +33,7 @@ const CHANGED_MEANWHILE =
   'What you typed was changed elsewhere, too. Now you see both: look at it, then save again.';
 const CHECKING: PublisherIdentity = { status: 'loading', verified: false, primaryEmail: '' };
 
-/** No more than this much typing is lost with a page that dies. */
+/** How often typed text is saved. No more than this much typing is lost with a page that dies. */
 const KEEP_EVERY_MS = 400;
 
 type Changes = NonNullable<ReturnType<EditedDraft['changes']>>;
@@ -60,11 +60,14 @@ export function createPersonalAgents(): PersonalAgentsFeature {
   let edited: EditedDraft | null = null;
   let keeping: TypedSave | undefined;
   let isSaving = false;
-  /** They may have the same draft open, and nobody should type over a text there that is no longer the newest. */
+  /**
+   * The channel to other windows. They may have the same draft open, and nobody should type over a text there
+   * that is no longer the newest.
+   */
   let otherWindows: BroadcastChannel | undefined;
-  /** What is typed waits for no answer of the Agent Builder, which may take long. */
+  /** Saves typed text in its order. That waits for no answer of the Agent Builder, which may take long. */
   const queueTyped = createSequence();
-  /** The Agent Builder changes a draft, and drafts are saved and deleted, one after the other. */
+  /** Runs operations in their order: the Agent Builder changes a draft, and drafts are saved and deleted. */
   const queueOperation = createSequence();
 
   function page(): PersonalAgentsPage {
@@ -110,7 +113,10 @@ export function createPersonalAgents(): PersonalAgentsFeature {
     }
   }
 
-  /** Nothing else can be begun meanwhile. `failure` tells the user what it was that didn't work. */
+  /**
+   * Does something during which nothing else can be begun. `failure` tells the user what it was that didn't
+   * work.
+   */
   async function runBusy<Result>(
     failure: string,
     work: () => Promise<Result>,
@@ -150,7 +156,10 @@ export function createPersonalAgents(): PersonalAgentsFeature {
     patch({ activeDraft: null });
   }
 
-  /** An answer that concerns a draft which is no longer open changes nothing here. */
+  /**
+   * Takes the newest state of the open draft. An answer that concerns one which is no longer open changes
+   * nothing here.
+   */
   function takeDraft(draft: PersonalAgentDraft): void {
     if (!activeDraftIs(draft.id)) return;
     patch({ error: '' });
@@ -168,7 +177,7 @@ export function createPersonalAgents(): PersonalAgentsFeature {
     showActiveDraft();
   };
 
-  /** Only what the person has typed is written, and what they typed it over: the rest may have been changed elsewhere. */
+  /** Saves what the person has typed, and nothing else: the rest may have been changed elsewhere. */
   function writeTyped(): Promise<void> {
     const own = edited;
     return queueTyped(async () => {
@@ -185,7 +194,10 @@ export function createPersonalAgents(): PersonalAgentsFeature {
   const writeFields = async (body: Changes) =>
     (await page().api.json('/api/personal-agents/draft/update', { method: 'POST', body })).draft;
 
-  /** Another window may have saved the draft meanwhile. The change then begins the agent's next revision. */
+  /**
+   * Saves a change to a draft that is gone. Another window may have saved that as an agent meanwhile. The
+   * change then begins the agent's next revision.
+   */
   async function writeAfterSave(changes: Changes, reason: unknown): Promise<PersonalAgentDraft> {
     const { agents, drafts } = await list();
     if (drafts.some(({ id }) => id === changes.draftId)) throw reason;
@@ -255,7 +267,7 @@ export function createPersonalAgents(): PersonalAgentsFeature {
     };
   }
 
-  /** Outranks every refresh that is under way. */
+  /** Notes that an agent was submitted. That outranks every refresh that is under way. */
   function recordSubmission(
     submitted: SavedAgent,
     reply: { agent?: SavedAgent; submission?: object },

@@ -63,8 +63,9 @@ export function AgentBuilderForm({
   }
 
   /**
-   * Whoever turns to "Save agent" saves what they see: nothing comes into the field by that. Nor when the pressed button
-   * loses the keyboard, as it is out of use while the agent is saved.
+   * Saves a field that is being left. Whoever turns to "Save agent" saves what they see: nothing comes into
+   * the field by that. Nor when the pressed button loses the keyboard, as it is out of use while the agent is
+   * saved.
    */
   function leave({ target, relatedTarget }: FocusEvent): void {
     const turnsToSave = (relatedTarget as Partial<HTMLButtonElement> | null)?.type === 'submit';
@@ -224,13 +225,15 @@ function AgentBuilderField({ name, label, placeholder, rows, value, ...props }: 
 interface StartersProps {
   readonly starters: readonly string[];
   readonly onType: (starters: readonly string[]) => void;
-  /** Whoever had the keyboard is gone, without having left the field. */
+  /**
+   * To be called when the row is removed. Whoever had the keyboard is gone, without having left the field.
+   */
   readonly onRemove: () => unknown;
 }
 
-/** At least one row is always there to type into. */
+/** The rows to show: at least one is always there to type into. */
 const rowsFor = (starters: readonly string[]) => (starters.length > 0 ? starters : ['']);
-/** As they are stored: the same starter twice is one. */
+/** The starters as they are stored: the same one twice is one. */
 const filled = (rows: readonly string[]) =>
   [...new Set(rows.map((row) => row.trim()))].filter(Boolean).slice(0, MOST_STARTERS);
 
@@ -252,13 +255,16 @@ function ConversationStartersEditor({ starters, onType, onRemove }: StartersProp
     ...(control.closest('fieldset')?.querySelectorAll('input') ?? []),
   ];
 
-  /** The next keys are for the new row. */
+  /** Adds a row, which gets the next keys. */
   function add({ currentTarget: control }: { readonly currentTarget: HTMLElement }): void {
     flushSync(() => setRows([...rows, '']));
     fieldsBeside(control).at(-1)?.focus();
   }
 
-  /** Enter leads to the next starter. It would save the agent, and take away the form that one goes on writing in. */
+  /**
+   * Leads from one starter to the next by Enter. It would save the agent, and take away the form that one
+   * goes on writing in.
+   */
   function goOn(event: TargetedKeyboardEvent<HTMLInputElement>, index: number): void {
     if (event.key !== 'Enter' || event.isComposing) return;
     event.preventDefault();

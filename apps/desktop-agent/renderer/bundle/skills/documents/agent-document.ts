@@ -94,7 +94,10 @@ export function createAgentDocumentLauncher(tabs: AgentTabs): Required<Launcher>
     return document !== undefined && !document.error && isBeforeFirstTurn(taskId);
   }
 
-  /** An agent that was started has been interrupted then: the task was left, or its window reloaded. */
+  /**
+   * Whether an agent has yet to have its first turn. One that was started has been interrupted then: the task
+   * was left, or its window reloaded.
+   */
   function isBeforeFirstTurn(taskId: string): boolean {
     const snapshot = tabs.get(taskId)?.snapshot;
     return (

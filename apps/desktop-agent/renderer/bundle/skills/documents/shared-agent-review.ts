@@ -13,7 +13,7 @@ const COMMUNITY = 'community.';
 const NOT_HERE = 'This shared agent is not currently available on this device.';
 const SAFEGUARDS =
   'This agent will use your own connections. Normal permission, sandbox, and approval safeguards still apply.';
-/** What is agreed to must be what the service has now. */
+/** Options for reading the agent anew. What is agreed to must be what the service has now. */
 const FRESH = { cache: 'no-store' } as const;
 
 /** Opens the agents that people come to by a link, once they have seen what they are. */

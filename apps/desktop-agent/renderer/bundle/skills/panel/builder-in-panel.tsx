@@ -14,7 +14,7 @@ export function BuilderInPanel({ builder, isDisabled }: BuilderInPanelProps) {
   const { activeDraft, busy, error } = useObservableStore(agents);
   const { id } = builder.draft;
 
-  /** The draft must be the open one, on which the operations work. */
+  /** Makes an operation on this draft, which must be the open one for that. */
   const onDraft =
     <Given extends readonly unknown[], Result>(work: (...given: Given) => Result | Promise<Result>) =>
     async (...given: Given) => {

@@ -14,7 +14,7 @@ const CADENCES = [
 ];
 const WEEKDAYS = ['Sunday', 'Monday', 'Tuesday', 'Wednesday', 'Thursday', 'Friday', 'Saturday'];
 const PRESSABLE = ['daily', 'weekly', 'off'];
-/** While a choice waits for one of these, nothing else is asked. */
+/** The choices that settle a change. While one of these is offered, nothing else is asked. */
 const SETTLING = ['confirm', 'cancel'];
 
 interface ScheduleProps extends Pick<FieldProps, 'panel' | 'updates'> {
@@ -111,7 +111,7 @@ export function PanelSchedule({ schedule, panel, updates }: ScheduleProps) {
 const cadencesOf = ({ cadenceChoices = CADENCES }: AgentPanelSchedule) =>
   cadenceChoices.filter(({ id }) => CADENCES.some((known) => known.id === id));
 
-/** The rest follows the schedule. */
+/** What was changed in the editor. The rest follows the schedule. */
 function changesFrom(text = ''): Partial<ScheduleDraft> {
   const { cadence, time, timeZone, weekday } = membersOf(parseJson(text) as Unread<ScheduleDraft>);
   return {

@@ -196,17 +196,26 @@ function useCompactPanel() {
     return panel.current?.querySelector<HTMLElement>('.agent-panel-compact-header button');
   }
 
-  /** A window that has been made wider since shows the panel beside the conversation. */
+  /**
+   * Whether the panel lies over the conversation. In a window that has been made wider since it stands beside
+   * that.
+   */
   function coversConversation(): boolean {
     return closeButton()?.checkVisibility() === true;
   }
 
-  /** A change takes the button away that made it, and the keyboard with it. */
+  /**
+   * Gives a key to the panel when no control has the keyboard. A change takes the button away that made it,
+   * and the keyboard with it.
+   */
   function onLostKey(event: KeyboardEvent): void {
     if (isFocusLost(document) && coversConversation()) onKeyDown(event);
   }
 
-  /** What is said in the conversation underneath gives the keyboard to the field there. */
+  /**
+   * Takes the keyboard back into the panel. What is said in the conversation underneath gives it to the field
+   * there.
+   */
   function takeBack({ target }: FocusEvent): void {
     if ((target as Element).closest('dialog, [role="dialog"]') || !coversConversation()) return;
     panel.current?.focus({ preventScroll: true });

@@ -39,7 +39,7 @@ export function createAskControl(): AskControlFeature {
   });
 }
 
-/** Pixels for the widest introduction, its gap and the window’s edge. */
+/** The room that the widest introduction needs, with its gap and the window’s edge, in pixels. */
 const INTRODUCTION_ROOM = 238;
 
 function BrowserAskButton(ask: Ask) {

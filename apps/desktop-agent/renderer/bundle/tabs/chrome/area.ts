@@ -29,7 +29,7 @@ export const tabsChromeArea: BundleArea<TabsChromeContract> = {
     browserExecutionStatus: createExecutionStatus,
     browserSaveApp: createSaveAppButton,
   },
-  // The controller looks their elements up.
+  // Features that are in the page from the start, as the controller looks their elements up.
   atStart: ['browserPageIdentity', 'browserMoreMenuState', 'browserReload', 'addressSuggestions'],
   islands: {
     'browser-back': BackButton,

@@ -81,7 +81,7 @@ interface CardButtonProps extends Omit<ButtonProps, 'onClick'> {
   readonly onPress: () => unknown;
 }
 
-/** The page around the card would take a press for one on a link of its own. */
+/** A button of the card. The page around that would take a press for one on a link of its own. */
 function CardButton({ onPress, ...rest }: CardButtonProps) {
   function press(event: MouseEvent): void {
     event.preventDefault();

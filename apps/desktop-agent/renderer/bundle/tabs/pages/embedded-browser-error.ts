@@ -59,7 +59,9 @@ export const embeddedBrowserError: EmbeddedBrowserErrorFeature = {
   isNetworkError: (reason) => NETWORK_ERROR.test(reason),
 };
 
-/** What refuses a connection was reached, such as a server on this computer. */
+/**
+ * Whether the device is offline. What refuses a connection was reached, such as a server on this computer.
+ */
 function isOffline(reason: string, online: boolean): boolean {
   if (/ERR_CONNECTION_REFUSED/i.test(reason)) return false;
   return /ERR_INTERNET_DISCONNECTED/i.test(reason) || (!online && NETWORK_ERROR.test(reason));

@@ -10,7 +10,7 @@ const STORAGE_KEY = 'orvanta.typed-addresses';
  * that of a website's tab the application; what is private or secret doesn't.
  */
 export class TypedAddresses extends Map<string, string> {
-  /** For these the page knows better than the host. */
+  /** The tabs for which the page knows better than the host. */
   readonly #known = new Set<string>();
   readonly #isPrivate: (tabId: string) => boolean;
 

@@ -23,7 +23,7 @@ interface Proposal {
   readonly namesRecipients?: boolean;
 }
 
-/** They are told by what they hold, or have a card of their own. */
+/** Kinds of proposals without a name. They are told by what they hold, or have a card of their own. */
 type KnownByContent = 'calendar_invitation' | 'email_messages' | 'google_doc_edit';
 
 export function describe(preview: ApprovalPreview, toWhom: readonly string[]): Proposal {
@@ -86,7 +86,7 @@ function image({ documentTitle, summary, dataUrl }: ApprovalPreview): Proposal {
   };
 }
 
-/** A page's fields are sent along with what is pressed. */
+/** The proposal to press something in a page, whose fields are sent along with that. */
 function pageAction({ fields, mayGoAlong }: ApprovalPreview): Proposal {
   return {
     heading: 'Review page action',

@@ -42,7 +42,10 @@ export function createActionCatalog(sources: CatalogSources, now = Date.now) {
     return loading;
   }
 
-  /** For a name that isn't known: it may have been saved a moment ago. False while the catalog is fresh. */
+  /**
+   * Has the catalog loaded again for a name that isn't known: it may have been saved a moment ago. False
+   * while the catalog is fresh.
+   */
   function renew(): boolean {
     const isOld = expiresAt - now() < KEPT_MS - FRESH_MS;
     if (isOld) expiresAt = 0;
@@ -98,7 +101,10 @@ export function createActionCatalog(sources: CatalogSources, now = Date.now) {
   return Object.freeze({ load, renew, itemsFor, lastLoaded: () => loaded });
 }
 
-/** A route that fails contributes nothing, and keeps no other from contributing. */
+/**
+ * The body of a route's answer, or null. One that fails contributes nothing, and keeps no other from
+ * contributing.
+ */
 async function bodyOf<Body extends { readonly ok: boolean }>(
   asked: Promise<{ readonly ok: boolean; json(): Promise<Body> }>,
 ): Promise<Extract<Body, { readonly ok: true }> | null> {

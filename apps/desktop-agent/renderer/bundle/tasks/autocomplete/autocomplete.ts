@@ -165,7 +165,7 @@ export function createComposerAutocomplete(
     show(mine, actionsFor(mine.field, pool));
   }
 
-  /** Those that fit what the composer holds. */
+  /** The actions that fit what the composer holds. */
   function actionsFor(field: Field, pool: readonly AutocompleteItem[]): readonly AutocompleteItem[] {
     const { query } = typedIn(field);
     return query.length > LONGEST_QUERY ? [] : ranked(pool, query, MOST_ROWS.askedFor);

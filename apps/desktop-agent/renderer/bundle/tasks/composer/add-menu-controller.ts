@@ -9,7 +9,7 @@ import { createObservableStore } from '../../core/observable-store.ts';
 import { patchElement } from '../../core/patch-element.ts';
 
 const UNMEASURED = { width: 276, height: 118 };
-/** Between menu and composer, and between menu and the edge of the window. */
+/** The space between menu and composer, and between menu and the edge of the window. */
 const GAP = 8;
 const MARGIN = 12;
 

@@ -55,13 +55,13 @@ export function createChatAttachmentStore({
 }: ChatAttachmentSources): ChatAttachmentsFeature {
   const store = createObservableStore<AttachmentState>(NOTHING);
   const reads = new Map<string, Promise<ChatAttachment | null>>();
-  /** Of the conversations that are not on screen. */
+  /** The drafts of the conversations that are not on screen. */
   const waiting = new Map<string, Draft>();
   let conversation = '';
   let shown = createDraft();
   let composer: HTMLElement | null = null;
   let onChange: ((state: AttachmentState) => void) | undefined;
-  /** The ids of what was given to be sent. */
+  /** The ids of the files that were given to be sent. */
   const sentIds = new WeakMap<readonly ChatAttachment[], ReadonlySet<string>>();
 
   store.subscribe(() => onChange?.(store.snapshot()));
@@ -87,7 +87,10 @@ export function createChatAttachmentStore({
     return chooser;
   }
 
-  /** A chooser opens only in the window where the person pressed, which may be the floating Ask panel. */
+  /**
+   * The element that opens the file chooser. One opens only in the window where the person pressed, which may
+   * be the floating Ask panel.
+   */
   function chooserOf(page: Document | undefined): HTMLElement | null {
     if (!input || !page || page === input.ownerDocument) return input;
     return page.getElementById(input.id) ?? page.body.appendChild(takeChoices(page.importNode(input)));

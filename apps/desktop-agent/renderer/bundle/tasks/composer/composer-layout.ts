@@ -8,12 +8,12 @@ import { surfaceState } from '../../core/surface-state.ts';
 const DEFAULT_MAXIMUM = 168;
 const FALLBACK_LINE = 24;
 
-/** What a composer shows above or below its text, however wide. */
+/** The elements that a composer shows above or below its text, however wide. */
 const OWN_ROWS = '.chat-attachments, .followup-queue, .followup-take-back';
 
 type Mirror = ReturnType<typeof createMirror>;
 
-/** What decides where a text breaks. */
+/** The styles that decide where a text breaks. */
 const TEXT_STYLES = [
   ...['box-sizing', 'direction', 'line-height', 'letter-spacing', 'word-spacing', 'text-indent'],
   ...[
@@ -33,7 +33,10 @@ const TEXT_STYLES = [
   ]),
 ];
 
-/** Composers stay one line high until their text needs more; then it gets the whole width and grows. */
+/**
+ * Fits composers to their text. They stay one line high until that needs more; then it gets the whole width
+ * and grows.
+ */
 export const composerLayout: ComposerLayoutFeature = {
   create() {
     const mirror = createMirror();

@@ -53,7 +53,7 @@ export function takeDroppedFiles(page: Document, attachments: ChatAttachmentsFea
   return () => listening.abort();
 }
 
-/** A field of its own for files takes them itself. */
+/** Whether a drag brings files for the composer. A field of its own for files takes them itself. */
 function bringsFiles({ dataTransfer, target, defaultPrevented }: DragEvent): boolean {
   const hasOwnPlace = target instanceof HTMLInputElement && target.type === 'file';
   return !defaultPrevented && !hasOwnPlace && dataTransfer?.types.includes('Files') === true;

@@ -28,7 +28,10 @@ const RETRY_MS = 5_000;
 const SHORTEST_MS = 1_000;
 const LONGEST_MS = 60_000;
 
-/** Always the same, so that nobody hears of a change when there are still none. */
+/**
+ * The state without any commands. Always the same, so that nobody hears of a change when there are still
+ * none.
+ */
 const NO_COMMANDS = Object.freeze({});
 
 /** An API token of the provider whose tokens begin this way. */

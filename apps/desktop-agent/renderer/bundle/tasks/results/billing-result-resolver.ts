@@ -28,7 +28,7 @@ export function createBillingResultResolver({
 }
 
 const asksForEmail = ({ errorCode }: TaskResult) => errorCode === 'EMAIL_VERIFICATION_REQUIRED';
-/** Somebody has found out before, even if only that nothing can be found out. */
+/** Whether somebody has found out before, even if only that nothing can be found out. */
 const isResolved = (result: TaskResult) => Object.hasOwn(result, 'creditAccountVerified');
 
 function needsAccount(result: TaskResult): boolean {

@@ -17,7 +17,9 @@ export interface TaskSwitcherChromeSources {
   readonly homeSlot: Element | null;
 }
 
-/** Where the keyboard goes on when the control that had it is gone: the first of these that can be seen. */
+/**
+ * The controls that get the keyboard when the one that had it is gone: the first of these that can be seen.
+ */
 const NEXT_CONTROLS = ['#task-switcher-search', '#task-switcher-open', '#task-switcher-history'];
 
 interface ChromeView {

@@ -149,7 +149,7 @@ export const taskSwitcherFeature: TaskSwitcherControllerFeature = {
       else showRecent();
     }
 
-    /** Null when it could not be read: what is shown stays as it was. */
+    /** Reads the saved tasks. Null when that failed: what is shown stays as it was. */
     async function readHistory(): Promise<SwitcherTask[] | null> {
       try {
         const answer = await history.request('/api/task-history');

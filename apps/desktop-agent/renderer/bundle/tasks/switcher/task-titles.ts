@@ -1,7 +1,7 @@
 import { isRecord } from '#shared/checks.ts';
 import type { SwitcherTask, TaskSwitcherSources } from '../../../contracts/tasks/composer/task-switcher.ts';
 
-/** The name of an action stands where a sentence of the user would. */
+/** The form of an action's name. Some titles have one where a sentence of the user would stand. */
 const ACTION_NAME = /^[a-z][a-z\d]*(?:_[a-z\d]+)+$/i;
 
 type TitleSources = Pick<TaskSwitcherSources, 'format'> & {

@@ -110,7 +110,10 @@ export function createAgentResponseStream(sources: AgentResponseStreamSources): 
     },
   };
 
-  /** Nothing when the runtime has no such answer, or has gone on to another turn. */
+  /**
+   * Reads the answer as far as it is written. Nothing when the runtime has no such answer, or has gone on to
+   * another turn.
+   */
   async function readAnswer(threadId: string, streamTurnId: string) {
     const path = `/api/agent-turn-stream/${encodeURIComponent(threadId)}` as const;
     const query = `?streamTurnId=${encodeURIComponent(streamTurnId)}`;

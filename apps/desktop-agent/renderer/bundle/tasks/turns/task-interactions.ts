@@ -36,7 +36,7 @@ export function createTaskInteractions(
     return { taskId: taskId ?? '', epoch: epochOf(taskId ?? '') };
   }
 
-  /** The other windows do without what this one cannot tell them. */
+  /** Tells the other windows what a task asks. They do without what this one cannot tell them. */
   function publish(taskId: string, interaction: PublishedApproval | null): void {
     if (taskId) sources.publishTaskInteraction?.(taskId, interaction)?.catch(() => undefined);
   }
@@ -56,13 +56,13 @@ export function createTaskInteractions(
     pending?.resolve(approved);
   }
 
-  /** The card's answer, unless the approval has ended without it. */
+  /** Settles an approval with the card's answer, unless it has ended without that. */
   function settle(approval: PendingInlineApproval, approved: boolean): void {
     const { taskId } = approval.owner;
     if (pendingOf(taskId) === approval) endApproval(approved && isCurrent(approval.owner), taskId);
   }
 
-  /** The user goes another way: the opener resumes from there, so this step itself is declined. */
+  /** Lets the user go another way: the opener resumes from there, so this step itself is declined. */
   function redirect(approval: PendingInlineApproval, proceed: () => void): void {
     if (pendingOf(approval.owner.taskId) !== approval || !isCurrent(approval.owner)) return;
     proceed();

@@ -81,7 +81,7 @@ export function createAskConversation(
     return !isOwn || !isOpenBesidePage();
   }
 
-  /** Unless the user has left while the answer was spoken. */
+  /** Listens again, unless the user has left while the answer was spoken. */
   function resume(): void {
     if (ownView === undefined) return;
     if (isLeft() || panel.isSilent()) {
@@ -154,7 +154,7 @@ export function createAskConversation(
     await isAnswered;
   }
 
-  /** An approved command may have to run again, as a turn of its own. */
+  /** Waits for the result of the approved step. A command may have to run again, as a turn of its own. */
   async function nextResult(viewId: string): Promise<AskTask['result'] | undefined> {
     const task = () => session.threads.get(viewId).task;
     const { promise, resolve } = Promise.withResolvers<void>();

@@ -8,7 +8,7 @@ export function createCaptureLayout() {
   const controls = surfaceState('voiceMode');
   let anchor: HTMLElement | null = null;
 
-  /** What lies below the panel is not seen, so it takes neither keys nor the keyboard. */
+  /** Switches off what lies below the panel. It is not seen, so it takes neither keys nor the keyboard. */
   function cover(isCovered: boolean): void {
     anchor?.classList.toggle(ANCHOR_CLASS, isCovered);
     if (anchor) anchor.inert = isCovered;

@@ -58,7 +58,10 @@ export function createConversation(page: VoiceModePage, panel: VoicePanel) {
   let isOpenForStep = false;
   let continuation: ReturnType<typeof setTimeout> | undefined;
 
-  /** Without a decision it is for the runtime to tell whether the words are one. */
+  /**
+   * Runs a turn for what was said. Without a decision it is for the runtime to tell whether the words are
+   * one.
+   */
   async function run(transcript: string, decision?: 'approve'): Promise<void> {
     if (task?.status === 'working') return;
     const utterance = transcript.trim();
@@ -95,7 +98,7 @@ export function createConversation(page: VoiceModePage, panel: VoicePanel) {
     await saving;
   }
 
-  /** Undefined when the conversation has moved on. */
+  /** Has a turn worked out. Undefined when the conversation has moved on. */
   async function carryOut(
     utterance: string,
     isCurrent: () => boolean,
@@ -169,8 +172,8 @@ export function createConversation(page: VoiceModePage, panel: VoicePanel) {
   }
 
   /**
-   * Whoever had minimized the panel sees the answer, and gets the panel out of the way again. A step stays in sight as
-   * long as a "yes" would approve it.
+   * Shows and speaks an answer. Whoever had minimized the panel sees it, and gets the panel out of the way
+   * again. A step stays in sight as long as a "yes" would approve it.
    */
   function answer({ status, command, result, displayMessage }: VoiceModeTask, speech: string): void {
     const wasHidden = panel.isHidden() || isOpenForStep;
@@ -208,7 +211,7 @@ export function createConversation(page: VoiceModePage, panel: VoicePanel) {
     await history.saveTaskHistory(entry).catch(() => null);
   }
 
-  /** For a user who is looking at something else by now. */
+  /** Tells a user of the answer who is looking at something else by now. */
   function notify(): void {
     if (!task) return;
     const title = {
@@ -229,14 +232,14 @@ export function createConversation(page: VoiceModePage, panel: VoicePanel) {
     clearTimeout(continuation);
   }
 
-  /** Pressed on the panel, while it may be listening. */
+  /** Approves the step by the panel's button, which may be pressed while that is listening. */
   async function approve(): Promise<void> {
     page.voiceInput.stop({ discard: true });
     panel.stopSpeech();
     await run('Approve', 'approve');
   }
 
-  /** A step that was discarded on its card, or decided elsewhere, waits for no word any more. */
+  /** Ends the wait for a word on a step that was discarded on its card, or decided elsewhere. */
   function followProposal(): void {
     const standing = proposals.get(tokenOfStep());
     if (!standing || standing.state === 'waits' || task?.status === 'working') return;

@@ -1,6 +1,6 @@
 import { surfaceState } from '../../core/surface-state.ts';
 
-/** As long as it takes to say a character. */
+/** How long it takes to say a character, in milliseconds. */
 const READING_MS = 60;
 
 /**
@@ -33,7 +33,7 @@ export function createSpeech() {
     stop,
     isSpeaking: () => utterance !== undefined,
     hasVoice: () => (findSynthesis()?.getVoices() ?? []).length > 0,
-    /** A machine without a voice leaves the time to read the answer. */
+    /** Speaks a text. A machine without a voice leaves the time to read it. */
     speak(text: string, onEnd: () => void = () => {}): void {
       stop();
       const leaveTimeToRead = () => {

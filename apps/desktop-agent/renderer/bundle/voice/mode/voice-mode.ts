@@ -147,7 +147,7 @@ export function createVoiceMode(page: VoiceModePage): VoiceModeController {
     void voiceInput.toggle(button, field as HTMLInputElement, { composer: layout.anchor() });
   }
 
-  /** The panel would lie down on what is being written. */
+  /** Whether the person is writing below the panel. It would lie down on that. */
   const isTypedBelow = () => !isHidden() && layout.anchor()?.contains(document.activeElement) === true;
 
   /** Goes back to how it was before anybody spoke. Only the place over the composer is kept. */

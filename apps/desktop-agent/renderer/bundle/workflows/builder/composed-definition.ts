@@ -64,7 +64,7 @@ export function composedWorkflowDefinition(name: string, steps: readonly Builder
   const properties = new Map<string, JsonRecord>();
   const required = new Set<string>();
 
-  /** Fields of one name and type share an input, which is asked for once. */
+  /** The input of a field. Those of one name and type share one, which is asked for once. */
   function inputFor({ field, schema, isRequired }: MappingRow, skillId: string): string {
     const prefix =
       textOf(skillId.split('.')[0])

@@ -86,7 +86,10 @@ export function createInspection(
     if (isLatest()) state.patch({ ...outcome, isReviewing: false });
   }
 
-  /** Without a draft, the first press only reviews, and whoever pressed has to hear it. */
+  /**
+   * Reviews the text at the first press on a button for its steps. Without those, it does nothing else, and
+   * whoever pressed has to hear that.
+   */
   async function reviewFirst(next: string): Promise<void> {
     await review();
     if (state.snapshot().draft) state.patch({ status: `The steps are updated. ${next}` });
@@ -120,7 +123,7 @@ export function createInspection(
     }
   }
 
-  /** The page on which a saved instruction starts. */
+  /** Changes the page on which a saved instruction starts. */
   async function changeWebsite(contextUrl: string): Promise<void> {
     const { workflow } = state.patch({ workflow: { ...state.snapshot().workflow, contextUrl } });
     const host = URL.parse(contextUrl)?.hostname ?? '';

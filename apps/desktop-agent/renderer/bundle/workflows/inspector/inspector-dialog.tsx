@@ -74,7 +74,7 @@ function WorkflowInspectorDialog({ inspection }: { readonly inspection: Inspecti
 
   const instruction = workflowInstruction(workflow);
   const isOwn = workflow.source === 'user';
-  /** There is nothing to show, test or save before its steps are planned. */
+  /** Whether no steps are planned yet. Before that there is nothing to show, test or save. */
   const isNew = workflow.source === 'new' && !shownDraft;
   const isRecorded = Boolean(workflow.recording) && !shownDraft;
   const isCompact = isUnrecordedUserWorkflow(workflow) && !shownDraft;

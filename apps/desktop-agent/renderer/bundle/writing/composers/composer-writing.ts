@@ -56,7 +56,7 @@ export function createComposerWriting(
   let isDisposed = false;
   let isPrivate = (_: Element) => true;
   let conversationOf = (_: Element) => '';
-  /** The panel knows by it what was typed there for the same text before. */
+  /** The ids by which the panel knows what was typed there for the same text before. */
   const editorIds = new Map<string, string>();
   let onWritten = () => {};
   const lifetime = new AbortController();
@@ -254,7 +254,7 @@ export function createComposerWriting(
   };
 }
 
-/** The panel keeps clear of the whole composer, with its buttons. */
+/** Where the composer lies. The panel keeps clear of all of it, with its buttons. */
 function rectOf(element: HTMLTextAreaElement): FieldRect {
   const { left, top, width, height } = (element.form ?? element).getBoundingClientRect();
   return { left, top, width, height };

@@ -34,8 +34,9 @@ const lastChanges = new WeakMap<HTMLTextAreaElement, Change>();
 const keepingCaret = new WeakSet<HTMLTextAreaElement>();
 
 /**
- * The engine's own undo selects what had been replaced, and the next key would delete that. The caret goes to where the
- * person was writing. It may come long after the change, and again after a redo.
+ * Keeps the caret in its place after an undo. The engine's own selects what had been replaced, and the next
+ * key would delete that. The caret goes to where the person was writing. It may come long after the change,
+ * and again after a redo.
  */
 function keepCaretInHistory(element: HTMLTextAreaElement): void {
   if (keepingCaret.has(element)) return;
@@ -54,7 +55,10 @@ function keepCaretInHistory(element: HTMLTextAreaElement): void {
   });
 }
 
-/** Undefined where something else was undone or redone. */
+/**
+ * Where the caret belongs after an undo or redo of this change. Undefined where something else was undone or
+ * redone.
+ */
 function caretOfChange(change: Change | undefined, was: string, now: string): number | undefined {
   if (!change) return undefined;
   const { before, after, selected, caretAfter, earlier } = change;
@@ -63,7 +67,7 @@ function caretOfChange(change: Change | undefined, was: string, now: string): nu
   return caretOfChange(earlier, was, now);
 }
 
-/** Making them takes a moment, so they wait until somebody asks. */
+/** What measures the text. Making that takes a moment, so it waits until somebody asks. */
 let measures: ReturnType<typeof createTextMeasures> | undefined;
 
 export function createWritingTarget(element: HTMLTextAreaElement, newId: () => string): WritingTarget {
@@ -84,7 +88,7 @@ export function createWritingTarget(element: HTMLTextAreaElement, newId: () => s
     return isMeaningful(text) ? { mode: 'selection', start, end, text } : undefined;
   }
 
-  /** Nothing stays selected: the next key would delete it. */
+  /** Puts the caret somewhere and selects nothing: the next key would delete it. */
   function leaveCaret(caret: number, range: Selected): void {
     element.setSelectionRange(caret, caret);
     chosen = { range, caret, whole: element.value };
@@ -98,7 +102,7 @@ export function createWritingTarget(element: HTMLTextAreaElement, newId: () => s
     return replaceFieldText(element, start, end, text.slice(newStart, newEnd)) === text;
   }
 
-  /** A prompt has no paragraphs to choose from. */
+  /** The text that a change is for. A prompt has no paragraphs to choose from. */
   function scopeOf(choice: ScopeChoice): Scope {
     const { value: text } = element;
     const selection = choice === 'auto' || choice === 'selection' ? selected() : undefined;

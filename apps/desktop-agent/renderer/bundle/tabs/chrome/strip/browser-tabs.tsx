@@ -85,7 +85,7 @@ interface TabItemProps extends BrowserTabView {
   readonly interactions: TabStripInteractions;
 }
 
-/** The strip is drawn with every page list, so a tab that has not changed is skipped. */
+/** A tab in the strip. That is drawn with every page list, so a tab that has not changed is skipped. */
 class BrowserTabItem extends Component<TabItemProps> {
   override shouldComponentUpdate(next: TabItemProps): boolean {
     return !shallowEqual({ ...this.props }, { ...next });

@@ -11,7 +11,7 @@ interface Card {
 
 const CARD_ID = 'browser-tab-hover-card';
 const NO_CARD: Card = { button: null, tab: null };
-/** For so long after the pointer has left a card, the next one comes at once. */
+/** How long after the pointer has left a card the next one comes at once. */
 const WARM_MS = 300;
 
 /** The card with a tab's whole title and its host, for the tab under the pointer or with the keyboard's focus. */

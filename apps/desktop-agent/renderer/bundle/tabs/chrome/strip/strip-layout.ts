@@ -100,7 +100,7 @@ export function createStripLayout(list: HTMLElement, showOverflow: (overflow: Ov
     itemOf(activeId)?.querySelector<HTMLElement>('.browser-tab-open')?.focus({ preventScroll: true });
   }
 
-  /** The tabs that a dragged one has passed slide to their new places. */
+  /** Slides the tabs that a dragged one has passed to their new places. */
   function glide(before: TabStripRenderState, draggingId: string): void {
     const now = items();
     for (const item of now)
@@ -188,7 +188,10 @@ export function tabWidthsOf(list: Element): TabWidths {
   return { min: pixels('min', 104), max: pixels('max', 248), divider: pixels('divider', 1) };
 }
 
-/** The list is only as wide as its tabs, so that the new-tab button follows them. What it could still take is that button's margin. */
+/**
+ * The room that the list of tabs could still take. It is only as wide as its tabs, so that the new-tab button
+ * follows them. What it could still take is that button's margin.
+ */
 function freeRoomBeside(list: Element): number {
   const button = list.parentElement?.querySelector('.browser-tab-new');
   return (button && Number.parseFloat(getComputedStyle(button).marginInlineEnd)) || 0;

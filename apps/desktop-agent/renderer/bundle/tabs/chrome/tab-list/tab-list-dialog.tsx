@@ -191,7 +191,10 @@ export function TabListDialog({ pages, closed, onDismiss, onRestore, onClose }: 
   );
 }
 
-/** A grid leaves the arrow keys to us: in a plain list of buttons a screen reader takes them for its own reading. */
+/**
+ * The rows of the list, as a grid. That leaves the arrow keys to us: in a plain list of buttons a screen
+ * reader takes them for its own reading.
+ */
 function Rows({ name, children }: { readonly name: string; readonly children: ComponentChildren }) {
   return (
     // biome-ignore lint/a11y/noNoninteractiveElementToInteractiveRole: its cells hold what is pressed.

@@ -11,7 +11,10 @@ import { MenuEntry } from './menu-entry.tsx';
 const BUTTON = 'browser-reload';
 const MENU = 'browser-reload-menu';
 const HOLD_MS = 500;
-/** So that a second click doesn't stop what the first began, nor reload a page that was there just before. */
+/**
+ * How long the button keeps its meaning, so that a second click doesn't stop what the first began, nor reload
+ * a page that was there just before.
+ */
 const SWITCH_MS = 600;
 
 /** The reload button. Held down or pressed with the other button it offers harder reloads, where the page has them. */

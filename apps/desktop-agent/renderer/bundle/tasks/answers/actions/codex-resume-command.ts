@@ -3,7 +3,7 @@ import { isValidCodexHandoff } from '../../../../page/results/recovery-actions.t
 
 const LONGEST_FOLDER = 4096;
 const WINDOWS_FOLDER = /^(?:[a-z]:[\\/]|\\\\[^\\/]+[\\/][^\\/]+)/i;
-/** PowerShell ends a single-quoted text at the typographic ones as well. */
+/** The signs that end a single-quoted text in PowerShell, the typographic ones as well. */
 const POWERSHELL_QUOTES = /['\u2018-\u201B]/g;
 
 /** What the user pastes into a terminal to go on with a coding task. Empty when the hand-off can't be trusted. */

@@ -45,7 +45,7 @@ export function ActionReview({ owner }: { readonly owner: ApprovalEntry }) {
     });
   }
 
-  /** An invitation's editor hands its changes to the same handler. */
+  /** Changes an invitation by its editor, which hands its changes to the same handler. */
   async function revise(control: ActionButton): Promise<boolean> {
     const values = membersOf(parseJson(control.dataset.calendarRevision ?? ''));
     const { ok, error } = await approvals.requestCalendarInvitationRevision(owner, values);

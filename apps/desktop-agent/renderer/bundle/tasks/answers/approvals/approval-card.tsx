@@ -36,7 +36,7 @@ export function ApprovalCard({ heading, subject, children, isBusy }: ApprovalCar
   );
 }
 
-/** Everybody is named, however many they are. */
+/** Tells where something goes and to whom. Everybody is named, however many they are. */
 function Reach({ where, toWhom }: Pick<ProposalSubject, 'where' | 'toWhom'>) {
   const count = toWhom.length > 3 ? ` (${toWhom.length})` : '';
   if (!where && !count && toWhom.length === 0) return null;

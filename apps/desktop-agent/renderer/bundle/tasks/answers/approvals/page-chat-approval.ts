@@ -129,13 +129,16 @@ export function createPageChatApproval(): PageChatApprovalFeature {
   } satisfies PageChatApprovalFeature);
 }
 
-/** The chat knows what made the revision, unless somebody has said more before. */
+/**
+ * The entry with the revision that its task has now. The chat knows what made that, unless somebody has said
+ * more before.
+ */
 function withRevision(entry: ApprovalEntry, revision: number | undefined): ApprovalEntry {
   const { task } = entry;
   return revision === (task.revision ?? 0) + 1 ? { ...entry, task: { ...task, revision } } : entry;
 }
 
-/** The message that asked says what was decided. */
+/** The messages with the decision on the step. The one that asked says what was decided. */
 function withDecision({ messages, task }: ApprovalEntry): ApprovalEntry['messages'] {
   const { permission, approvalPreview } = task.result?.execution ?? {};
   const decision = proposals.decision({ permission: permission && { ...permission }, approvalPreview });

@@ -150,7 +150,10 @@ export function reviewToken(execution: unknown): string {
   return reason === 'permission_required' ? textOf(membersOf(permission).approvalToken) : '';
 }
 
-/** What an answer asks leave for is kept with it: it can be decided as long as it waits, whatever is said after it. */
+/**
+ * The step that an answer asks leave for, to be kept with it: it can be decided as long as it waits, whatever
+ * is said after it.
+ */
 export function askedStep(command: string, result: TaskResult | null): { readonly askedStep?: AskedStep } {
   const execution = result?.execution;
   return execution && reviewToken(execution) ? { askedStep: { command, execution } } : {};

@@ -20,7 +20,7 @@ import { askedStepOf, refuseProposal } from './pending-approval.ts';
 /** How the steps stand that were put before the person, as the runtime tells every window. No card keeps that itself. */
 export const proposals: ProposalsFeature = createProposals();
 
-/** The runtime takes a window for gone that is silent for longer. */
+/** How often a window tells that it is there. The runtime takes one for gone that is silent for longer. */
 const TELL_EVERY_MS = 4_000;
 
 function createProposals(): ProposalsFeature {
@@ -105,7 +105,7 @@ const DECISIONS: Readonly<Record<Exclude<ProposalState, 'waits'>, string>> = {
   unknown: NOT_CONFIRMED,
 };
 
-/** What stays of the question. Undefined as long as it waits. */
+/** The decision as it stays with the question. Undefined as long as it waits. */
 export function decisionOn(
   standing: HeardProposal | undefined,
   subject: ProposalSubject | undefined,
@@ -122,7 +122,7 @@ export function decisionOn(
   };
 }
 
-/** It is saved with its message, so it holds no more than history may. */
+/** What the card showed, as far as it is saved with its message: it holds no more than history may. */
 function shownOf(
   subject: ProposalSubject | undefined,
   approvalPreview: ApprovalPreview | undefined,

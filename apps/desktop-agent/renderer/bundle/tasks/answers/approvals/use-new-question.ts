@@ -3,7 +3,10 @@ import { useLayoutEffect } from 'preact/hooks';
 import { ignoreEarlyPresses } from '#shared/questions/early-presses.in-page.ts';
 import { ignoreRepeatedPresses } from '#shared/questions/repeated-presses.in-page.ts';
 
-/** Nobody has read a review sooner. It may stand where the one before was just approved. */
+/**
+ * How long a new question takes no press. Nobody has read a review sooner. It may stand where the one before
+ * was just approved.
+ */
 const READING_MS = 1000;
 
 /**

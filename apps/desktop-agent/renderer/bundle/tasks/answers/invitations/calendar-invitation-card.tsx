@@ -144,7 +144,10 @@ function outsideLink(url: string, label: string) {
   );
 }
 
-/** An invitation comes from outside: its links lead where they say or nowhere. */
+/**
+ * An address if it is on this host, else the empty text. An invitation comes from outside: its links lead
+ * where they say or nowhere.
+ */
 function urlOn(host: string, value: unknown): string {
   const url = URL.parse(textOf(value));
   const isShown = url?.protocol === 'https:' && url.hostname === host && !url.username && !url.password;

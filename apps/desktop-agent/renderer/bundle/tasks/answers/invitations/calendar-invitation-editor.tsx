@@ -151,7 +151,7 @@ function useFocusAfterEditing(isEditing: boolean, field: InvitationField | undef
   return root;
 }
 
-/** In a conversation the handler of approvals also takes revisions. */
+/** Changes an invitation in a conversation, where the handler of approvals also takes revisions. */
 async function reviseByApproval(
   { approvalAction, messageId, onApprove }: CalendarInvitationEditorProps,
   values: ApprovalValues,

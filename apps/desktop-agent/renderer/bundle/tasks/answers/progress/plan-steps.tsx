@@ -7,7 +7,7 @@ const STATUS: Readonly<Record<PlanStep['status'], string>> = {
   pending: 'Waiting',
   blocked: 'Not done',
 };
-/** One step says no more than the answer. */
+/** The fewest steps that are shown. One says no more than the answer. */
 const FEWEST = 2;
 
 /** The steps of a task under its answer, and how far each has come, folded away. */

@@ -228,7 +228,7 @@ function takesText(options: TaskInputOptions, text = 'anything'): boolean {
   return Boolean(options.onMessage) || typedAnswer(options, text) !== null;
 }
 
-/** Null when a line of text cannot answer the question. */
+/** A typed line as the task's answer. Null when one cannot answer the question. */
 function typedAnswer(options: TaskInputOptions, value: string): TaskInputAnswer | null {
   const [field, ...more] = options.inputFields?.filter(({ name }) => name) ?? [];
   const needsCard = options.choices?.length || options.inputType === 'file' || more.length > 0;

@@ -68,7 +68,7 @@ function setChildren(parent: Node, shown: readonly ChildNode[], wanted: readonly
   for (const node of shown.slice(wanted.length)) node.remove();
 }
 
-/** False when the node is of another kind. */
+/** Changes a node into the next one. False when it is of another kind. */
 function becomes(node: ChildNode, next: ChildNode): boolean {
   if (node.isEqualNode(next)) return true;
   if (node instanceof Text && next instanceof Text) {

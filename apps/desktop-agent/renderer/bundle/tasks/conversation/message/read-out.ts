@@ -1,6 +1,6 @@
 import { inOneLine, plainAnswer } from '../../../../page/voice/plain-answer.ts';
 
-/** As long as a screen reader may need to notice it. */
+/** How long a screen reader may need to notice it. */
 const NOTICED_MS = 5_000;
 
 /**

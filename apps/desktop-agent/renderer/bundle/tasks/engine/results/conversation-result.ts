@@ -54,7 +54,10 @@ export function createConversationResult(
     return true;
   }
 
-  /** Whoever comes back from an app's sign-in without having allowed it would only read the same request once more. */
+  /**
+   * Whether an answer would only repeat the last one, as for whoever comes back from an app's sign-in without
+   * having allowed it.
+   */
   function isAskedAgain(text: string, execution: TaskResult['execution']): boolean {
     if (taskSessionState.snapshot().restoringTaskHistory || isPageSignIn(execution)) return false;
     const earlier = conversation.conversationMessages().findLast(({ role }) => role === 'assistant');

@@ -15,7 +15,7 @@ const PLACEHOLDERS: readonly (readonly [keyof ResultWaits, string])[] = [
   ['waitingForWebsite', 'Paste the website URL…'],
 ];
 
-/** While a task works, it has nothing to ask. */
+/** What the field says while a task works, which has nothing to ask then. */
 export const workingPlaceholder = (isPrivate: boolean) =>
   isPrivate ? 'Ask a private follow-up…' : brandText('Message {{BRAND_NAME}}…');
 

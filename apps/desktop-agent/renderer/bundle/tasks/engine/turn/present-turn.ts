@@ -20,7 +20,7 @@ export function createTurnPresentation(page: TaskExecutionCollaborators, parts: 
   const header = surfaceState('taskHeader');
   const result = surfaceState('task-result');
 
-  /** Null when something newer has taken the place of the task before there was one. */
+  /** Shows a turn in its task. Null when something newer has taken the place of that before there was one. */
   function presentTurn(turn: PlacedTurn): PresentedTurn | null {
     takeUpView(turn);
     const taskId = turn.isFollowUp ? session.snapshot().currentTaskId : selectNewTask(turn);

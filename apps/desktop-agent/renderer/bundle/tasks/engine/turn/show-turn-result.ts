@@ -52,7 +52,7 @@ export function createTurnResultView(page: TaskExecutionCollaborators, parts: Tu
     return page.billing.resolveAskBillingResult(page.resultFormat.normalizeUserFacingResult(detailed));
   }
 
-  /** False when the user turned away before the answer was there. */
+  /** Shows a turn's result. False when the user turned away before the answer was there. */
   async function show(turn: RunningTurn, result: TaskResult): Promise<boolean> {
     const { taskId, isFollowUp, brief } = turn;
     // A job search only tells how it gets on, so its answer is still to be read.

@@ -34,7 +34,7 @@ export function unpresentedResult(failure: unknown, presentation: unknown): Task
   };
 }
 
-/** An export needs an answer to export. */
+/** The result, or a failure for an export without an answer to export. */
 export function checkedExport(result: TaskResult, messages: readonly ConversationMessage[]): TaskResult {
   const isExport = result.execution?.action === 'export_conversation_pdf';
   const hasAnswer = messages.some(({ role, pdfExportable }) => role === 'assistant' && pdfExportable);

@@ -10,7 +10,7 @@ export interface Position {
 
 export type TriggerEdges = Pick<DOMRect, 'top' | 'right' | 'bottom'>;
 
-/** Between the menu and its button, and between the menu and the edge of the window. */
+/** The space between the menu and its button, and between the menu and the edge of the window. */
 const GAP = 6;
 const MARGIN = 8;
 

@@ -51,7 +51,10 @@ export function createTaskLoader(page: TaskRestorePage, { request }: Pick<TaskRe
     };
   }
 
-  /** Who decided a step, or changed something in it, may have done so in another window or before the application ended. */
+  /**
+   * Asks the runtime how the steps of a saved task stand. Who decided one may have done so in another window
+   * or before the application ended.
+   */
   async function hearOfSteps({ id, messages = [], result }: RestorableTask): Promise<void> {
     const asked = messages
       .filter(({ decision }) => !decision)

@@ -18,7 +18,7 @@ export function createInteractionRestore(page: TaskRestorePage, { host }: Pick<T
   const { stores, taskLifecycle, taskView, history } = page;
   const { task, tabs } = stores;
 
-  /** False when the restore was overtaken while the host answered. */
+  /** Brings the task's question back. False when the restore was overtaken while the host answered. */
   async function restoreInteractions(entry: RestorableTask, isRestoring: IsCurrent): Promise<boolean> {
     const isCurrent = () => isRestoring() && task.snapshot().currentTaskId === entry.id;
     const input = registry.getFeature('taskInput');
@@ -90,7 +90,10 @@ export function createInteractionRestore(page: TaskRestorePage, { host }: Pick<T
     });
   }
 
-  /** Who asked is gone, and nobody else could use the answer: the next message begins a turn as always. */
+  /**
+   * Gives a question up whose asker is gone. Nobody else could use the answer: the next message begins a turn
+   * as always.
+   */
   function giveUpQuestion(taskId: string, { useComposer }: TaskInputOptions, isPublished: boolean): void {
     const { workflowRunId, action } = task.snapshot().currentExecution ?? {};
     // An automation asks again by itself for what its run waits for, and the connection agent until it has connected.
@@ -100,7 +103,10 @@ export function createInteractionRestore(page: TaskRestorePage, { host }: Pick<T
     void history.savePendingTaskInteraction(taskId, null);
   }
 
-  /** The turn that asked has ended with the application: the question itself says how the task goes on. */
+  /**
+   * Goes on with the answer to a saved question. The turn that asked has ended with the application: the
+   * question itself says how the task goes on.
+   */
   async function resumePersistedTaskInput(
     taskId: string,
     options: TaskInputOptions,

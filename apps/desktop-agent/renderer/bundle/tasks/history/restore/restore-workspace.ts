@@ -99,14 +99,17 @@ export function createWorkspaceRestore(page: TaskRestorePage, sources: TaskResto
     return settle(restored, restore);
   }
 
-  /** The turn may have ended in this page since the task was loaded. */
+  /** The task as its turn has ended, if it did so in this page since the task was loaded. */
   function asItEnded(entry: RestorableTask): RestorableTask {
     const now = tabs.get(entry.id)?.snapshot;
     const isSameTurn = entry.result?.status === 'working' && now?.lastTurnId === entry.lastTurnId;
     return isSameTurn && now?.result && now.result.status !== 'working' ? { ...now, id: entry.id } : entry;
   }
 
-  /** What people type on a task's tab is the next message. Without a field for it the keyboard waits at the title. */
+  /**
+   * Gives the task's field the keyboard. What people type on a task's tab is the next message. Without a
+   * field for it the keyboard waits at the title.
+   */
   function focusTask(): void {
     if (!taskView.goOnTyping()) view.taskTitle?.focus({ preventScroll: true });
   }
@@ -154,7 +157,7 @@ export function createWorkspaceRestore(page: TaskRestorePage, sources: TaskResto
     header.patch('started-at', { children: formatClockTime(startedAt) });
   }
 
-  /** A task looks as it did, also where its result alone would not say so. */
+  /** The task with the look that it had, also where its result alone would not say so. */
   function keepPresentation({ entry, result }: ReconciledTask): ReconciledTask {
     const saved = entry.presentation ?? tabs.presentation(entry.id);
     const contract = sources.presentation.effectivePresentationContract({
@@ -230,7 +233,10 @@ export function createWorkspaceRestore(page: TaskRestorePage, sources: TaskResto
     taskView.setTaskPresentation({ threadHistory: hasFollowUps() });
   }
 
-  /** It may have been approved in another window, or before this page took the place of one that died. */
+  /**
+   * Whether the task's step is being carried out. It may have been approved in another window, or before this
+   * page took the place of one that died.
+   */
   const isStepRunning = (taskId: string, { execution }: TaskResult) =>
     proposals.get(reviewToken(execution))?.state === 'runs' ||
     (isTurnRunHere(page, taskId) && proposals.isRunning(taskId));
@@ -238,7 +244,10 @@ export function createWorkspaceRestore(page: TaskRestorePage, sources: TaskResto
   const hasFollowUps = () =>
     conversation.conversationMessages().filter(({ role }) => role === 'user').length > 1;
 
-  /** Also a first request has several, when something had to be approved for it. */
+  /**
+   * Whether there are answers before the last one. Also a first request has several, when something had to be
+   * approved for it.
+   */
   const hasEarlierAnswers = () =>
     conversation
       .conversationMessages()
@@ -290,7 +299,7 @@ export function createWorkspaceRestore(page: TaskRestorePage, sources: TaskResto
     return true;
   }
 
-  /** Another window's answer may be here, and read, before its turn is told to have ended. */
+  /** The answer on screen. Another window's may be here, and read, before its turn is told to have ended. */
   const shownAnswer = () =>
     registry.getFeature('conversation')?.lastMessageElement()?.querySelector('.message-markdown')
       ?.textContent ?? undefined;
@@ -298,7 +307,7 @@ export function createWorkspaceRestore(page: TaskRestorePage, sources: TaskResto
   const placeOf = (taskId: string) =>
     tabs.get(taskId)?.viewportScrollTop ?? (positions.position(taskId) || null);
 
-  /** False for who has no place to return to. */
+  /** Scrolls to where the reader was. False for who has no place to return to. */
   function returnToPlace({ loaded, wasOnScreen, place, followReader }: Restore): boolean {
     const scroller = taskView.taskViewportScroller();
     // Whoever left an answer at its end goes on there while it is written. One that is done is read from its start.
@@ -313,7 +322,7 @@ export function createWorkspaceRestore(page: TaskRestorePage, sources: TaskResto
     return true;
   }
 
-  /** What is shown again is neither new nor to be counted once more. */
+  /** Shows something again, which is neither new nor to be counted once more. */
   function whileRestoring(show: () => void): void {
     task.patch({ restoringTaskHistory: true });
     try {
@@ -336,7 +345,10 @@ export function createWorkspaceRestore(page: TaskRestorePage, sources: TaskResto
   return Object.freeze({ restoreWorkspace, openResultPage });
 }
 
-/** A message that is on screen already stays there, with the cards that the user has opened in it. */
+/**
+ * The messages with the ids that they have on screen. One that is there already stays, with the cards that
+ * the user has opened in it.
+ */
 function withKnownIds(
   messages: readonly ConversationMessage[],
   shown: readonly ConversationMessage[],

@@ -56,7 +56,7 @@ function restoredMessage(message: unknown, redact: (text: unknown) => string): R
   return [{ ...restored, ...shown, ...(image && { generatedImage: image }) }];
 }
 
-/** Nobody needs to be asked for a website that the next message names. */
+/** The messages without a question for a website, if the next one names it. */
 function withoutAnsweredPrompt(
   messages: Messages,
   { pendingTask }: TaskResult,

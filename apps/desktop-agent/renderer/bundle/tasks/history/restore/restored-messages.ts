@@ -131,14 +131,20 @@ export function buildRestoredConversationMessages(
   });
 }
 
-/** What came of a recording is told behind the last answer, and has nothing to do with the task's result. */
+/**
+ * The place of the answer that the result belongs to. What came of a recording is told behind the last one,
+ * and has nothing to do with the task's result.
+ */
 function answerOfResult(messages: readonly RestoredMessage[], said: string): number {
   const own = messages.findLastIndex(({ role, text }) => role === 'assistant' && text.trim() === said);
   const isLastAnswered = own > messages.findLastIndex(({ role }) => role === 'user');
   return isLastAnswered ? own : messages.findLastIndex(({ role }) => role === 'assistant');
 }
 
-/** An earlier question that failed can be asked again until it was; one that waits for a sign-in, until it went on. */
+/**
+ * The buttons to ask an earlier question again. One that failed can be until it was; one that waits for a
+ * sign-in, until it went on.
+ */
 function openRetry(
   { retried, signInTurn }: RestoredMessage,
   later: readonly RestoredMessage[],
@@ -152,7 +158,10 @@ function openRetry(
   return hasGoneOn ? [] : [{ ...retry(command), continuation: 'login_complete' }];
 }
 
-/** A request that stopped for a connection can go on with it until it has, whatever was asked in between. */
+/**
+ * The buttons to go on with a request that stopped for a connection, until it has, whatever was asked in
+ * between.
+ */
 function openConnection(
   { connectionCard }: RestoredMessage,
   later: readonly RestoredMessage[],
@@ -161,7 +170,7 @@ function openConnection(
   return isRecord(connectionCard) && !hasGoneOn ? [connectionCard] : [];
 }
 
-/** What decides the step that an answer asked leave for, whatever was said after it. */
+/** The buttons that decide the step which an answer asked leave for, whatever was said after it. */
 function waitingCard(
   message: RestoredMessage,
   resultFormat: MessagePage['resultFormat'],
@@ -207,7 +216,10 @@ function offersActions(result: TaskResult, isTypedRetry: boolean): boolean {
   );
 }
 
-/** Until the reply is worked out, the result still is that of the question, which has not failed. */
+/**
+ * Whether the result is that of a question which is being answered. Until the reply is worked out it still
+ * is, and has not failed.
+ */
 function isAnsweredQuestion({ execution, status }: TaskResult): boolean {
   return status === 'working' && execution?.needsUserInput === true;
 }

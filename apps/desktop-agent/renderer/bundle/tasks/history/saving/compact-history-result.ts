@@ -1,9 +1,14 @@
 const MOST_ITEMS = 100;
 const DEPTH = 3;
 const FULL_DEPTH = 6;
-/** What connected apps take may lie at any depth, and a proposal that has lost a part can't be approved. */
+/**
+ * How deep proposals are kept. What connected apps take may lie at any depth, and one that has lost a part
+ * can't be approved.
+ */
 const PROPOSAL_DEPTH = Number.POSITIVE_INFINITY;
-/** What a task goes on with, or shows in a form of its own, is kept with more of its details. */
+/**
+ * Members that are kept with more of their details: what a task goes on with, or shows in a form of its own.
+ */
 const KEPT_IN_FULL = [
   'permission',
   'jobSearchState',

@@ -8,7 +8,7 @@ import {
 import { compactHistoryResult } from './compact-history-result.ts';
 import { redactSensitiveWorkflowHistory } from './redact-workflow-history.ts';
 
-/** Pictures take too much room, and codes of a sign-in belong to the moment. */
+/** Members that are never kept. Pictures take too much room, and codes of a sign-in belong to the moment. */
 const NEVER_KEPT = ['dataUrl', 'userCode', 'deviceAuthorization'];
 
 const LOST_PREVIEW = Object.freeze({ unavailable: true, summary: UNAVAILABLE_PROPOSAL_NOTE });

@@ -31,7 +31,7 @@ export function createTaskHistorySaves(warn: (message: string) => void) {
     }
   }
 
-  /** An older state of a task must never reach the runtime after a newer one. */
+  /** Saves a task after the save before it. An older state must never reach the runtime after a newer one. */
   async function saveAfter(
     earlier: Promise<unknown> | undefined,
     taskId: string,

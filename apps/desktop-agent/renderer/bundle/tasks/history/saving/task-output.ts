@@ -42,7 +42,10 @@ function createTaskOutputs({
     saves.set(taskId, latest);
   }
 
-  /** An answer that came while the user was elsewhere stands in the task's tab before it is on screen. */
+  /**
+   * The conversation after an answer. One that came while the user was elsewhere stands in the task's tab
+   * before it is on screen.
+   */
   function conversationAfter(
     held: TaskTabSnapshot | null | undefined,
     show: () => TaskTabSnapshot['messages'],

@@ -26,7 +26,10 @@ export function hearProposalDraft(approvalToken: string, draft: ProposalDraft): 
   else approvalDrafts.delete(approvalToken);
 }
 
-/** What was only shown must not count as the person's own choice. A time is told with its zone. */
+/**
+ * The values that the person has changed. What was only shown must not count as their own choice. A time is
+ * told with its zone.
+ */
 export function changedValues(fields: readonly ApprovalField[], values: ApprovalValues): ApprovalValues {
   const shown = new Map(fields.map(({ name, value = '' }) => [name, String(value)]));
   const isChanged = (name: string) => name in values && String(values[name]) !== shown.get(name);

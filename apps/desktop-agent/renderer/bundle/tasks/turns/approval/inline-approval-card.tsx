@@ -11,7 +11,7 @@ import { approvalDrafts, changedValues } from './approval-drafts.ts';
 import { ApprovalFieldEditor } from './approval-field-editor.tsx';
 import './inline-approval.css';
 
-/** The row with which each step begins, where several are approved at once. */
+/** The label of the row with which each step begins, where several are approved at once. */
 const STEP = 'Action';
 
 /** Shows what is about to happen. Only the first answer counts. */
