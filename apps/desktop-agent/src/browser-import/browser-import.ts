@@ -54,7 +54,10 @@ interface ReadOptions {
   readonly includeOpenTabs: boolean;
 }
 
-/** Named after the first browser, so that leave given then still holds for all of them. */
+/**
+ * What the person is asked to allow for an import. Named after the first browser, so that leave given then
+ * still holds for all of them.
+ */
 const IMPORT_PERMISSION: PermissionRequest = Object.freeze({
   action: 'chrome_profile_import',
   risk: 'read_only',
@@ -192,7 +195,10 @@ export function createBrowserImport(parts: {
   } satisfies BrowserImport);
 }
 
-/** Without its bookmarks an import is none; history and tabs may be missing. */
+/**
+ * Reads a profile of a browser of Chrome's family. Without its bookmarks an import is none; history and tabs
+ * may be missing.
+ */
 async function readChromium(
   browserName: string,
   folder: string,

@@ -76,8 +76,8 @@ export function openImportEntries(rootDir: string) {
     read: async (): Promise<ImportEntry[]> => readEntries((await readVersionedStore(file, store)).imports),
 
     /**
-     * In place of an earlier import of the same browser profile, whose bookmarks stay: people tidy up or give up a
-     * browser that they have moved out of.
+     * Adds an import in place of an earlier one of the same browser profile, whose bookmarks stay: people
+     * tidy up or give up a browser that they have moved out of.
      */
     add: (entry: ImportEntry) =>
       change((stored) => {
@@ -104,7 +104,7 @@ export function openImportEntries(rootDir: string) {
   };
 }
 
-/** Without what a reader finds out from the rest. */
+/** An import as the file has it, without what a reader finds out from the rest. */
 function storedForm({ needsReimport, rankingPending, ...entry }: ImportEntry): object {
   return rankingPending ? { ...entry, rankingPending } : entry;
 }

@@ -93,7 +93,7 @@ export async function runExternalOperation<Result>(
     unlink();
   }
 
-  /** A write that certainly did nothing may be tried again, and nobody need be warned of it. */
+  /** Forgets a write that certainly did nothing. It may be tried again, and nobody need be warned of it. */
   async function forget() {
     takeBackAttempt();
     await record?.withdraw();

@@ -20,7 +20,7 @@ import type { ExecutionScope, ExecutionStage, ExecutionWatchdogOptions } from '.
 export const EXECUTION_IDLE_TIMEOUT_MS = 120_000;
 const LONGEST_DEADLINE_MS = 300_000;
 
-/** Waiting for the user or for a queue is no stall. */
+/** Stages that may take any time. Waiting for the user or for a queue is no stall. */
 const PATIENT_STAGES = new Set(['waiting', 'approval']);
 
 /**
@@ -92,7 +92,7 @@ function deadlineOf(stage: ExecutionStage | undefined, idleMs: number): number {
   return Math.min(Math.max(Number(stage.timeoutMs) || idleMs, 1), LONGEST_DEADLINE_MS);
 }
 
-/** The user must learn of a write that may have happened, whatever else went wrong. */
+/** The error to tell. The user must learn of a write that may have happened, whatever else went wrong. */
 function explainFailure(error: unknown, scope: ExecutionScope, signal: AbortSignal): unknown {
   if (isOutcomeUnknown(error)) return error;
   if (scope.mutationAttempted) {

@@ -142,7 +142,10 @@ export function createAppFolders(rootDir: string) {
   });
 }
 
-/** Folders of one name merge, and what the destination has filed and ordered keeps its place. */
+/**
+ * Moves the folders of one Space to another. Those of one name merge, and what the destination has filed and
+ * ordered keeps its place.
+ */
 function move(filing: Filing, from: string, to: string, appIds: unknown) {
   const byName = new Map(foldersOf(filing, to).map((folder) => [folder.name.toLowerCase(), folder.id]));
   const mergedInto = new Map<string, string>();

@@ -246,7 +246,9 @@ function findAccount({ accounts }: Draft<SavedApp>, id: string): Draft<SavedAcco
   return accounts.find((account) => account.id === id) ?? refuse('Saved app account was not found.');
 }
 
-/** Gmail's first slot is the account that an address without a slot opens. */
+/**
+ * Whether a page is that of an account. Gmail's first slot is the one that an address without a slot opens.
+ */
 function isPageOf(app: SavedApp, account: SavedAccount, url: string): boolean {
   const { accountKey } = savedAccountIdentity(app.serviceKey, url);
   return accountKey === account.accountKey || (accountKey === 'slot:0' && account.accountKey === 'default');
@@ -291,7 +293,7 @@ function mergeSavedAccount(app: Draft<SavedApp>, site: Site, givenLabel: string)
   return Object.assign(app, site, { url: app.accounts[0]!.url, faviconUrl, updatedAt });
 }
 
-/** Accounts without a slot come last. */
+/** The slot of an account. Those without one come last. */
 function slotNumber({ accountKey }: SavedAccount): number {
   return Number(/^slot:(\d+)$/.exec(accountKey)?.[1] ?? Number.MAX_SAFE_INTEGER);
 }

@@ -93,7 +93,7 @@ function keptAddress(value: unknown): string {
   return isTooLong(address) ? '' : address;
 }
 
-/** In the file marks may stand for shorter secrets. */
+/** Whether an address is too long. In the file marks may stand for shorter secrets. */
 const isTooLong = (address: string) => withoutMarks(address).length > LONGEST_ADDRESS;
 
 /** The address when it is one of this service, else the empty text. */

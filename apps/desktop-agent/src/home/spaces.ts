@@ -114,7 +114,7 @@ export function createSpaces(rootDir: string) {
         return space;
       }),
 
-    /** Without an id, the General Space. */
+    /** Notes which Space is active. Without an id, it is the General Space. */
     setActiveSpace: (id: unknown): Promise<string | null> =>
       store.change((stored) => {
         const space = readId(id) ? findSpace(stored, id) : null;

@@ -122,7 +122,7 @@ export async function buildHomeSuggestions(sources: SuggestionSources): Promise<
   };
 }
 
-/** Of those that do or read the same the first stays, whatever its score. */
+/** The items without repetitions. Of those that do or read the same the first stays, whatever its score. */
 function best<Item extends HomeSuggestion>(
   items: Item[],
   keyOf: (item: Item) => string,

@@ -23,7 +23,10 @@ export function createTodoRouteHandler(
     );
   }
 
-  /** The window in which an automation ran for it may have been closed. */
+  /**
+   * Whether something still works on a to-do. The window in which an automation ran for it may have been
+   * closed.
+   */
   function isAtWork({ taskHistoryId, updatedAt }: TodoRecord): boolean {
     const isJustBegun = Date.now() - Date.parse(updatedAt) < LONGEST_WAY_MS;
     return isJustBegun || agentTurnExecutions.snapshot(taskHistoryId ?? '')?.state === 'running';

@@ -33,7 +33,7 @@ export function createTodoTurns(
   { listTodos, reportTodo }: Pick<Todos, 'listTodos' | 'reportTodo'>,
   isStepWaiting: (threadId: string) => Promise<boolean>,
 ): TodoTurns {
-  /** A conversation works on its to-do until that is done, however many turns it takes. */
+  /** The to-do that a conversation works on. It does so until that is done, however many turns it takes. */
   async function openTodoOf(threadId: string): Promise<TodoRecord | undefined> {
     const todos = await listTodos();
     return todos.find(({ taskHistoryId, status }) => taskHistoryId === threadId && status !== 'done');

@@ -126,7 +126,10 @@ export function createTodos(
     });
   }
 
-  /** What was refused, or can't be approved any more, was not done. What perhaps was done is for the user to look after. */
+  /**
+   * Settles the to-dos of a step that was decided. What was refused, or can't be approved any more, was not
+   * done. What perhaps was done is for the user to look after.
+   */
   async function settleTodosOf({ threadId, state, note }: ProposalStanding): Promise<void> {
     const hasWaited = ({ status, taskHistoryId }: TodoRecord) =>
       status === 'needs_input' && taskHistoryId === threadId;
@@ -136,8 +139,8 @@ export function createTodos(
   }
 
   /**
-   * No turn outlives the runtime, nor the page that works it out itself. The run of a workflow does, and its to-do leads
-   * back to it.
+   * Opens the to-dos again on which nothing works any more. No turn outlives the runtime, nor the page that
+   * works it out itself. The run of a workflow does, and its to-do leads back to it.
    */
   async function reopenInterruptedTodos(
     isAtWork: (todo: TodoRecord) => boolean = () => false,
@@ -184,7 +187,7 @@ export function createTodos(
   });
 }
 
-/** Only the title and the notes leave the machine. */
+/** Has the hosted AI prepare a to-do. Only its title and notes leave the machine. */
 async function prepareTodoGroundwork({ title, notes }: TodoRecord, prepare: PrepareTodoGroundwork) {
   const reply = await prepare({ title: trimmed(title), notes: textOf(notes) }).catch(
     (error): JsonRecord => ({ error: errorMessage(error) || 'Groundwork preparation is unavailable.' }),
@@ -215,7 +218,7 @@ function findTodo({ todos }: Queue, id: string): Draft<TodoRecord> {
   return todos.find((todo) => todo.id === id) ?? refuse('Task was not found.');
 }
 
-/** `stopped` is what the log says of a to-do that was under way and is open again. */
+/** Changes a to-do. `stopped` is what the log says of one that was under way and is open again. */
 function applyPatch(
   queue: Queue,
   todo: Draft<TodoRecord>,

@@ -33,7 +33,7 @@ export function retryAfterSeconds(body: JsonRecord, headers: Headers): number | 
   return Number(inError || body.retryAfterSeconds || headers.get('retry-after')) || undefined;
 }
 
-/** The service names a failure by a text or by a record that holds one. */
+/** What the service says of a failure. It names one by a text or by a record that holds one. */
 export function brokerErrorMessage(error: unknown, fallback: string): string {
   const { message, error: inner, detail } = membersOf(error);
   const text = [error, message, inner, detail].find((candidate) => isFilledText(candidate));

@@ -7,7 +7,7 @@ import { parseJson } from '#shared/parse-json.ts';
 import type { LocalProfile } from './account-profile.ts';
 import { CREDENTIALS_FILE } from './credentials/credential-items.ts';
 
-/** These stay where they are, for every profile, and so do copies that were set aside under longer names. */
+/** Files that stay where they are, for every profile. So do copies that were set aside under longer names. */
 const GLOBAL_DATA_FILES = [
   CREDENTIALS_FILE,
   'credentials.secure.json',

@@ -56,7 +56,10 @@ async function findProfile(root: string): Promise<string | null> {
   return others.length === 0 ? profile : null;
 }
 
-/** In a folder that was moved, a start first makes another profile, and writes nothing but defaults there. */
+/**
+ * Whether a profile has been used. In a folder that was moved, a start first makes another one, and writes
+ * nothing but defaults there.
+ */
 async function isUsed(profile: string): Promise<boolean> {
   const names = await readdir(profile, { recursive: true });
   return names.some((name) => !/^(?:data|data[\\/]ui-preferences\.json.*)$/.test(name));

@@ -72,7 +72,10 @@ export function createSiteActions({
     };
   }
 
-  /** The user allows the change before the site is opened, and once more sees the step that sends it. */
+  /**
+   * Makes an action that changes something on a site. The user allows that before the site is opened, and
+   * once more sees the step that sends it.
+   */
   function change([site, work]: SiteChange): ExecuteAction {
     return async (request) => {
       const { action, parameters } = request;

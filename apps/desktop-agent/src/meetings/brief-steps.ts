@@ -9,7 +9,7 @@ import type { RuntimeServices } from '../runtime/services.ts';
 import type { ActionExecutors } from '../turns/executors/action-executor.ts';
 import { meetingPolicy, selectNextExternalMeeting } from './meeting-brief.ts';
 
-/** Calendar's own page names no guests of the meetings that it shows. */
+/** The result when the guests are unknown. Calendar's own page names none of the meetings that it shows. */
 const unknownGuests = (action: ActionName): TaskExecution => ({
   ok: false,
   action,
@@ -47,7 +47,7 @@ export function createBriefSteps(
       return { ok: false, action, reason: 'external_meeting_not_found', message };
     },
 
-    /** A brief can do without the mail, and then says that it is missing. */
+    /** Sums up the mail with the guests. A brief can do without that, and then says that it is missing. */
     async get_meeting_conversation_context({ action, parameters, runtime }) {
       const addresses = listOf(parameters.externalAttendees).flatMap((one) => membersOf(one).email || []);
       const instructions = `Sum up my most recent mail with ${addresses.join(', ')}: topics, promises and open questions.`;

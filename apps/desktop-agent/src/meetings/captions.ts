@@ -5,9 +5,9 @@ import { MEETING_SOUND, type MeetingCaption } from '#shared/meetings/note.ts';
 import { type Retelling, readWords, retell } from './retelling.ts';
 
 const MOST_CAPTIONS = 5000;
-/** With those that were corrected there. */
+/** The most captions on screen, with those that were corrected there. */
 const MOST_ON_SCREEN = 200;
-/** A transcription of silence may repeat its own instructions. */
+/** The instructions of a transcription, which it may repeat when there is silence. */
 const ECHO =
   /^context:\s*#{1,3}(?:\s|$)|preserve multilingual and code-switched speech.*do not translate, summarize, or answer/is;
 
@@ -44,8 +44,9 @@ function addSound(captions: readonly MeetingCaption[], added: MeetingCaption): r
 }
 
 /**
- * A page shows the end of what was said, again and again while it grows. Laid over the end of the transcript, it tells
- * somebody's second "Yes" from the first one, which answers another question.
+ * Adds what a page shows to the transcript. It shows the end of what was said, again and again while it
+ * grows. Laid over the end of the transcript, it tells somebody's second "Yes" from the first one, which
+ * answers another question.
  */
 function addShown(
   transcript: readonly MeetingCaption[],
@@ -67,11 +68,12 @@ function addShown(
  */
 const WORTH = { alike: 10, likely: 4, possible: 0 };
 const JUST_NOW_MS = 4000;
-/** Nobody says so many words again. */
+/** How many words nobody says again. */
 const MANY_WORDS = 20;
 /**
- * Captions leave the screen from the top. When what was told last is not there, it may have been a noise that was taken
- * for a word: two rows before it say so, or a long one. A short one alone is said once more.
+ * What it costs when the last caption isn't there. Captions leave the screen from the top. When what was told
+ * last is not there, it may have been a noise that was taken for a word: two rows before it say so, or a long
+ * one. A short one alone is said once more.
  */
 const LAST_IS_GONE = -21;
 const IS_GONE = -5;
@@ -127,7 +129,7 @@ function pairUp(told: readonly MeetingCaption[], shown: readonly MeetingCaption[
   return pairs;
 }
 
-/** What was written down late stands where it was said. */
+/** Adds a caption at its time. What was written down late stands where it was said. */
 function addInTime(captions: readonly MeetingCaption[], added: MeetingCaption): readonly MeetingCaption[] {
   const before = captions.findLastIndex(({ capturedAt }) => capturedAt <= added.capturedAt);
   return captions.toSpliced(before + 1, 0, added);

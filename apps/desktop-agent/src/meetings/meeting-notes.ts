@@ -151,7 +151,7 @@ function titleAndRole({ title, role }: UnreadMembers<Pick<MeetingNote, 'title' |
   };
 }
 
-/** None at all when one of them is not as it should be. */
+/** The sections of a summary. None at all when one of them is not as it should be. */
 function readSections(summary: unknown): MeetingSection[] {
   const { sections: named } = membersOf(summary as Unread<Pick<MeetingNote, 'sections'>>);
   const sections = listOf((Array.isArray(summary) ? summary : named) as typeof named).map(membersOf);

@@ -37,7 +37,7 @@ export function createMeetingNotesRoutes(
         return { ok: true, note: await notes.appendMeetingCaptions(id, captions) };
       }),
 
-    /** All that the summary asks of the AI is paid for with the meeting. */
+    /** Finishes a note with its summary. All that this asks of the AI is paid for with the meeting. */
     'POST /api/meeting-notes/:id/finish': (request, reply, id) =>
       answer(reply, 200, async () => {
         if (readJsonRequest(request).failed === true) await notes.markMeetingNoteFailed(id);

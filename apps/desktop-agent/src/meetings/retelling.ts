@@ -24,11 +24,14 @@ export function readWords(text: string): Told {
   return { text, words: found.map(([word]) => word.toLowerCase()), starts: found.map(({ index }) => index) };
 }
 
-/** So many words of a row tell where it begins in what was told before. */
+/** How many words of a row tell where it begins in what was told before. */
 const BEGINNING = 100;
-/** Somebody may begin two sentences with the same words, or end one and begin the next. */
+/**
+ * How many words two rows must share. Somebody may begin two sentences with the same words, or end one and
+ * begin the next.
+ */
 const ENOUGH_WORDS = 4;
-/** "We need ten tables" may well follow "We need ten chairs". */
+/** The same where the rest is otherwise. "We need ten tables" may well follow "We need ten chairs". */
 const ENOUGH_OTHERWISE = 8;
 const FEW_WORDS = 3;
 
@@ -52,7 +55,7 @@ export function retell(before: Told, now: Told): Retelling | undefined {
   return { text, kind, common: score };
 }
 
-/** By whole words: "Nobody came" has not grown from "No". */
+/** Whether one row has grown from the other, by whole words: "Nobody came" has not grown from "No". */
 const isAlike = (one: readonly string[], other: readonly string[]) =>
   one.length > other.length
     ? other.every((word, index) => word === one[index])

@@ -58,7 +58,7 @@ export function createDiscoverySource(rootDir: string) {
   return Object.freeze({
     read: () => readVersionedStore(file, STORE),
 
-    /** The same answer again stays the one that was delivered. */
+    /** Saves the answer. The same one again stays the one that was delivered. */
     async save(source: unknown): Promise<OnboardingDiscoverySource> {
       if (!isOnboardingDiscoverySource(source)) throw invalidRequest('Choose a supported discovery source.');
       await change((record) =>
@@ -99,7 +99,7 @@ export function createDiscoverySourceDelivery({
   let cancelRetry = () => {};
   let isDisposed = false;
 
-  /** Never fails, and joins a delivery that is on its way. */
+  /** Delivers the answer. Never fails, and joins a delivery that is on its way. */
   function sync(): Promise<DeliveryResult> {
     if (isDisposed) return Promise.resolve({ synced: false, reason: 'disposed' });
     running ??= deliver().finally(() => {

@@ -67,7 +67,7 @@ export function createExecutionRouting({
     );
   }
 
-  /** The action's own executor is the API connection. */
+  /** The routes to Google's apps. The action's own executor is the API connection. */
   function googleWorkspaceRoutes(): readonly string[] {
     const routes = requireRoutingPolicy()
       .genericRouteOrder.filter((route) => isOneOf(route, ['connected_provider', 'connected_api']))
@@ -99,7 +99,10 @@ export function createExecutionRouting({
   } satisfies ExecutionRouting);
 }
 
-/** A plan that names an action we don't have is told to be unsupported before anything tries to run it. */
+/**
+ * The plan with an action that we have. One that names another is told to be unsupported before anything
+ * tries to run it.
+ */
 function withKnownAction(plan: PlannedTurn): PlannedTurn {
   const action = plannedAction(plan);
   const isKnown =

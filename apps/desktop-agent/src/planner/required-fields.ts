@@ -17,12 +17,12 @@ export function missingRequiredActionFields(task: unknown): string[] {
   });
 }
 
-/** Music may be asked for in the words of a search. */
+/** What stands for a missing field. Music may be asked for in the words of a search. */
 function fallback({ action, query }: TaskInputs, field: string): unknown {
   return actionFrom(action) === 'play_music' && field === 'music_query' ? query : undefined;
 }
 
-/** Either the messages themselves, or what they are made from. */
+/** The fields that a batch of mails lacks: either the messages themselves, or what they are made from. */
 function missingBatchFields(task: TaskInputs): EmailBatchField[] {
   if (Array.isArray(task.messages) && task.messages.length > 0) return [];
   if (Array.isArray(task.messages) && isMissing(task.url_or_query)) return ['messages'];

@@ -23,8 +23,8 @@ export function createCookieRouteHandler({
   readonly credentials: Pick<Credentials, 'secureStorageSetupStatus' | 'requestSecureStorageAccess'>;
 }): RouteHandler {
   /**
-   * Null whenever there is no answer that can be trusted. What happens in the background never asks the person for
-   * access.
+   * Asks the hosted AI. Null whenever there is no answer that can be trusted. What happens in the background
+   * never asks the person for access.
    */
   async function ask(question: () => Promise<unknown>, { interactive = false } = {}) {
     const result = await ensureHostedAccess(hostedServices, { interactive }).then(question, () => null);

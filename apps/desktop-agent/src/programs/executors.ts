@@ -81,7 +81,10 @@ export function createProgramExecutors(
     }),
   };
 
-  /** A built-in provider needs none. Else the one in the message counts, and then one that the user saved. */
+  /**
+   * The connection for a program. A built-in provider needs none. Else the one in the message counts, and
+   * then one that the user saved.
+   */
   async function connectionFor(
     service: string,
     activeUrl: string | null | undefined,

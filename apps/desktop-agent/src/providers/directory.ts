@@ -71,7 +71,10 @@ export function createProviderDirectory({
     return downloaded && withReviewedProviderCapabilities(downloaded);
   }
 
-  /** The open site's server never gets a request that names another known service. */
+  /**
+   * Finds a connection of the user's for a service. The open site's server never gets a request that names
+   * another known one.
+   */
   async function findOwnConnection(
     service: string,
     reviewed: ConnectedProvider | undefined,
@@ -102,7 +105,10 @@ export function createProviderDirectory({
     return { ...connection, id, endpoint, label, oauth, configurationError, remoteMcp: true };
   }
 
-  /** Jira belongs to the connection to Atlassian, which is stored without that name. */
+  /**
+   * A connection with the names by which its provider is known. Jira belongs to the connection to Atlassian,
+   * which is stored without that name.
+   */
   function withReviewedNames(connection: SiteMcpConnection): SiteMcpConnection {
     const reviewed = bundledProviderConnectionForEndpoint(connection.endpoint);
     return { ...connection, aliases: [...new Set([...connection.aliases, ...(reviewed?.aliases ?? [])])] };
@@ -185,7 +191,7 @@ function publicOAuthConfiguration(
   };
 }
 
-/** Only GitHub lets a client in that has no secret. */
+/** The client that a build has for a provider. Only GitHub lets one in that has no secret. */
 function clientOfAdapter(adapter: OAuthAdapter, env: EnvironmentVariables): ConfiguredOAuthClient | null {
   const [client_id, client_secret] = CLIENT_VARIABLES[adapter].map((name) => env[name]?.trim());
   if (!client_id) return null;

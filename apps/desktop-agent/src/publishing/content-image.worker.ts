@@ -15,7 +15,7 @@ interface Chunk {
 }
 
 const SIGNATURE_LENGTH = 8;
-/** Length, type and checksum. */
+/** The bytes around a chunk's data: length, type and checksum. */
 const CHUNK_FRAME = 12;
 const BIT_DEPTH_AT = 24;
 
@@ -61,7 +61,7 @@ function chunksOf(file: Buffer): Chunk[] {
   return chunks;
 }
 
-/** Colour profiles, texts and whatever else isn't the picture itself. */
+/** The notes in a picture: colour profiles, texts and whatever else isn't the picture itself. */
 function notesOf(chunks: readonly Chunk[]): string {
   return chunks
     .filter(({ type }) => /^[a-z]/.test(type) && type !== 'tRNS')

@@ -63,7 +63,10 @@ function mediaCall({ connection, tool, arguments: args, transcript = [] }: Conte
 
 const numberText = (value: unknown) => (typeof value === 'number' ? String(value) : '');
 
-/** One site may be named by its address or by its id: what the discovery has listed links the two. */
+/**
+ * What tells one site from another. It may be named by its address or by its id: what the discovery has
+ * listed links the two.
+ */
 function siteIdentity(connection: ProviderConnection, site: string, transcript: Transcript): string {
   const selected = normalizedSite(site);
   const contract = connection.reviewedCapabilities?.resourceDiscovery;

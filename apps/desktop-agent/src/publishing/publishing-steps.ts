@@ -214,7 +214,7 @@ export function postEvidence(
   return { action: PUBLISH, title, summary, visibleText: body, extractedData };
 }
 
-/** A reference to one of our images means nothing to a blog. */
+/** Whether a document has images of ours. A reference to one means nothing to a blog. */
 export function holdsImages({ html }: Pick<SavedContentDocument, 'html'>): boolean {
   return /orvan-media:/i.test(html);
 }

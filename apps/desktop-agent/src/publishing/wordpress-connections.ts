@@ -50,7 +50,7 @@ export interface WordpressOptions {
   readonly fetch?: typeof fetch;
 }
 
-/** Any user who may edit posts gets an answer. */
+/** The request that tells whether a sign-in is good. Any user who may edit posts gets an answer. */
 const ACCESS_CHECK = 'posts?context=edit&per_page=1&_fields=id';
 const HOSTED_API = 'https://public-api.wordpress.com/wp/v2/sites/';
 const STORE: VersionedStoreOptions<PublishingStore> = {
@@ -80,7 +80,9 @@ export function createWordpressConnections(
   const update = (change: (store: PublishingStore) => PublishingStore) =>
     updateVersionedStore(file, STORE, change);
   const read = () => readVersionedStore(file, STORE);
-  /** People, and automations that they describe, call a blog by its name or its address. */
+  /**
+   * Finds a blog by its id. People, and automations that they describe, call one by its name or its address.
+   */
   const find = async (named: string): Promise<WordpressConnection | undefined> => {
     const { connections } = await read();
     if (Object.hasOwn(connections, named)) return connections[named];
@@ -110,8 +112,9 @@ export function createWordpressConnections(
   }
 
   /**
-   * Who connects a blog anew, since it no longer takes the old password, would otherwise have it twice from then on:
-   * nobody could tell the two apart, and one of them never works again.
+   * Removes the connections of a blog that no longer work. Who connects it anew, since it no longer takes the
+   * old password, would otherwise have it twice from then on: nobody could tell the two apart, and one of
+   * them never works again.
    */
   async function removeRefused({ id, apiBase }: WordpressConnection): Promise<void> {
     const others = Object.values((await read()).connections).filter(
@@ -126,7 +129,9 @@ export function createWordpressConnections(
   }
 
   return {
-    /** Also holds the attempts to publish, whose owner is `publishWordpressDocument`. */
+    /**
+     * Changes the file. That also holds the attempts to publish, whose owner is `publishWordpressDocument`.
+     */
     update,
 
     async listAttempts(): Promise<PublishingStore['attempts']> {

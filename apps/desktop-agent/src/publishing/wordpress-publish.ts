@@ -29,14 +29,14 @@ type Attempts = Pick<WordpressConnections, 'update' | 'listAttempts' | 'getWordp
 const REJECTIONS = [400, 401, 403, 404, 422];
 const SIGN_IN_REFUSED = [401, 403];
 
-/** As long as a blog may still be at work on a request whose answer was lost. */
+/** How long a blog may still be at work on a request whose answer was lost. */
 const AT_WORK_MS = 2 * 60_000;
 /** Who tries again does so within this time. */
 const RECENT_MS = 60 * 60_000;
 /** How far the clocks of a blog and of this computer may lie apart. */
 const CLOCKS_APART_MS = 60 * 60_000;
 
-/** So many posts of a blog are looked through. It lists no more at once. */
+/** How many posts of a blog are looked through. It lists no more at once. */
 const NEWEST = 100;
 
 const UNCERTAIN =
@@ -45,9 +45,10 @@ const UNCERTAIN =
 const MAY_BE_THERE = 'The post may already be on the blog.';
 
 /**
- * The attempt is on record before anything is sent. While its result is unknown, the same text is sent there again only
- * when the blog itself shows that it has no such post, whichever draft holds the text and however the blog was connected
- * anew. An attempt that gave a post is only looked at again, unless that was deleted there.
+ * Publishes a document on a blog. The attempt is on record before anything is sent. While its result is
+ * unknown, the same text is sent there again only when the blog itself shows that it has no such post,
+ * whichever draft holds the text and however the blog was connected anew. An attempt that gave a post is only
+ * looked at again, unless that was deleted there.
  */
 export async function publishWordpressDocument(
   { update, listAttempts, getWordpressConnection }: Attempts,
@@ -111,7 +112,7 @@ export async function publishWordpressDocument(
   let earlier = await claim();
   if (earlier?.state === 'verified' && (await isDeleted(blog, earlier))) earlier = await claim(earlier);
   let postId = earlier?.postId;
-  /** Sees the post. */
+  /** The connection that sees the post. */
   let reader = blog;
   if (earlier?.state === 'sending') {
     const sender = earlier.connectionId ? await getWordpressConnection(earlier.connectionId) : blog;
@@ -344,7 +345,10 @@ function attemptId(
 const documentOf = (attempt: PublishAttempt) =>
   textOf(attempt.state === 'verified' ? attempt.output.documentId : attempt.documentId);
 
-/** With a text only the attempts to publish that one. */
+/**
+ * Whether an attempt may have made a post that nobody has seen. With a text, only the attempts to publish
+ * that one count.
+ */
 function isLostPost(attempt: PublishAttempt, apiBase: string, revision?: string, status?: string): boolean {
   return (
     attempt.state === 'sending' &&
@@ -353,13 +357,16 @@ function isLostPost(attempt: PublishAttempt, apiBase: string, revision?: string,
   );
 }
 
-/** Whoever deleted the post on the blog may want it there again. */
+/** Whether the post of an attempt is gone. Whoever deleted it on the blog may want it there again. */
 async function isDeleted(blog: OpenedBlog, attempt: PublishAttempt): Promise<boolean> {
   const post = await findPost(blog, attempt, async () => undefined).catch(() => null);
   return post === undefined;
 }
 
-/** With an attempt go those that were begun before it, and with a post all that gave it. */
+/**
+ * Whether an attempt is given up with another one. With one go those that were begun before it, and with a
+ * post all that gave it.
+ */
 function isGivenUp(attempt: PublishAttempt, givenUp: PublishAttempt): boolean {
   return givenUp.state === 'verified'
     ? attempt.postId === givenUp.postId

@@ -141,7 +141,10 @@ export async function prepareWordpressTask(
   };
 }
 
-/** Without a text of its own, a request means the post that the conversation was last about. */
+/**
+ * The post that a request means. Without a text of its own, that is the one that the conversation was last
+ * about.
+ */
 function publishedBefore(source: unknown, evidence: EvidenceCache | null): unknown {
   const { title, answer, body, content, document } = membersOf(source as Unread<WrittenSource>);
   const isNamed = !title || title === evidence?.title;
@@ -155,7 +158,7 @@ const factsOf = (evidence: EvidenceCache | null) =>
 
 const addressOf = ({ siteUrl, siteId }: WordpressConnection) => siteUrl ?? `https://${siteId}`;
 
-/** Undefined for what is no address, which matches no blog. */
+/** A blog's address in one form. Undefined for what is no address, which matches no blog. */
 function placeOf(address: string): string | undefined {
   if (!URL.canParse(address)) return undefined;
   const { origin, pathname } = new URL(address);

@@ -73,7 +73,7 @@ export function parseJson(text: string): unknown {
   }
 }
 
-/** Bytes inside a record count as what they are, not as what they would be in JSON. */
+/** The size of a body. Bytes inside a record count as what they are, not as what they would be in JSON. */
 function measure(body: unknown): number {
   let bytes = 0;
   const text = JSON.stringify(body, function (this: Record<string, unknown>, key, value) {
@@ -85,7 +85,10 @@ function measure(body: unknown): number {
   return bytes + Buffer.byteLength(text);
 }
 
-/** Callers whose channel knew only JSON sent the bytes as a record from index to value. */
+/**
+ * The body with a recording as bytes. Callers whose channel knew only JSON sent these as a record from index
+ * to value.
+ */
 function restoreAudio(body: unknown): unknown {
   if (typeof body !== 'object' || body === null || !('audio' in body)) return body;
   const { audio } = body;

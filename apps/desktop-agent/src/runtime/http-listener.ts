@@ -12,7 +12,8 @@ import { sendNotReady } from './request-gate.ts';
 import { sendJson } from './send-json.ts';
 import { sendText } from './static-files.ts';
 
-// An import would load the whole HTTP client with it, and whoever starts the application would wait for that.
+// The server, loaded only when it is needed. An import would load the whole HTTP client with it, and whoever
+// starts the application would wait for that.
 const { createServer } = process.getBuiltinModule('node:http');
 
 /** The API itself is reached over the host's channel; only these need an address that a browser can open. */
@@ -72,7 +73,10 @@ async function answerUnknown(...[, reply]: Parameters<RequestHandler>): Promise<
   sendText(reply, 404, 'Not found');
 }
 
-/** No route here takes a body, but a caller that sent a bad one is told so before anything else. */
+/**
+ * Reads a request's body and refuses a bad one. No route here takes any, but a caller that sent one is told
+ * so before anything else.
+ */
 async function checkBody(request: IncomingMessage): Promise<void> {
   const bytes = await readBytes(request);
   const isJson = request.headers['content-type']?.toLowerCase().startsWith('application/json');

@@ -82,7 +82,10 @@ export function createServices(foundation: Foundation): RuntimeServices {
   return services;
 }
 
-/** Nothing can be settled before there is access, which may take until the user allows it. */
+/**
+ * Settles what earlier tasks have cost. That can't be done before there is access, which may take until the
+ * user allows it.
+ */
 function settleOldBills({ hostedServices, backgroundJobs, billing }: RuntimeServices): void {
   void hostedServices.connected.then(() => backgroundJobs.enqueue(billing.retryPendingTaskSettlements));
 }

@@ -1,6 +1,9 @@
 type Level = 'info' | 'warn' | 'error';
 
-/** A tag in brackets tells whose a line is: the product's, or a step's such as "agent-turn:request". */
+/**
+ * Makes what writes a line with a tag. That tells in brackets whose it is: the product's, or a step's such as
+ * "agent-turn:request".
+ */
 const tagged =
   (level: Level) =>
   (tag: string, ...what: readonly unknown[]) =>

@@ -13,7 +13,10 @@ export function installShutdown(
   // The host crashed. It will start another runtime, and two must not write the same profile.
   host.onDisconnect(shutdown);
 
-  /** Within the time the host gives it; nothing that fails on the way keeps the process alive. */
+  /**
+   * Ends the runtime within the time the host gives it; nothing that fails on the way keeps the process
+   * alive.
+   */
   async function run(): Promise<void> {
     try {
       profile.stop();

@@ -18,7 +18,7 @@ export function createBrowserRewardRouteHandler({
   hostedServices,
   hostRequests,
 }: Pick<RuntimeServices, 'billing' | 'hostedServices' | 'hostRequests'>): RouteHandler {
-  /** Credits depend on it, so the system is asked and not the caller. */
+  /** How the default browser stands. Credits depend on it, so the system is asked and not the caller. */
   async function observe(): Promise<string> {
     const status = await hostRequests.readNativeDefaultBrowserStatus();
     if (!status?.available || status.isDefault === null) return 'unknown';

@@ -14,7 +14,7 @@ const store: VersionedStoreOptions<{ evidence: EvidenceCache | null }> = {
   version: 1,
   holds: null,
   createDefault: () => ({ evidence: null }),
-  // Early files held the bare evidence.
+  // Reads an early file, which held the bare evidence.
   migrate: (document) => ('evidence' in document ? document : { evidence: document }),
   validate: ({ evidence }) => {
     if (typeof evidence !== 'object') throw new Error('Evidence cache must be an object.');

@@ -91,7 +91,7 @@ export function createAccountLifecycleSync(options: AccountLifecycleOptions) {
     return { synced: true };
   }
 
-  /** Only the name that belongs to the account's own address. */
+  /** Tells the service the person's first name: only the one that belongs to the account's own address. */
   async function tellFirstName(
     primaryEmail: string,
     told: string | null,

@@ -82,7 +82,7 @@ export function createAnalyticsTaxonomy(policy: () => DesktopProductPolicy | nul
   };
 }
 
-/** Empty for what names no public website. */
+/** The host of an address. Empty for what names no public website. */
 function hostOf(address: unknown): string {
   const text = textOf(address).trim().toLowerCase();
   if (!text || text === 'local') return '';

@@ -84,7 +84,7 @@ async function factsOf(summary: BrowsingInsightSummary, spaces: Pick<Home, 'list
   };
 }
 
-/** With a Space that has no time, a question about it can be answered too. */
+/** Gives the Spaces their names. With one that has no time, a question about it can be answered too. */
 async function nameSpaces(spaces: Pick<Home, 'listSpaces'>) {
   const listing = await spaces.listSpaces({ includeArchived: true }).catch(() => null);
   const own = listOf(listing?.spaces) as NonNullable<typeof listing>['spaces'];

@@ -108,7 +108,7 @@ export function createDesktopAnalytics({ rootDir, account, ...options }: Desktop
     return account.recordBrokerDesktopEvent({ event, insertId, occurredAt, properties });
   }
 
-  /** Offered again each time until the service has taken it. */
+  /** Makes an event that is told once. It is offered again each time until the service has taken it. */
   const once = (field: OnceField, event: string, properties?: object) =>
     createSingleFlight(async () => {
       if ((await readVersionedStore(file, STORE))[field])

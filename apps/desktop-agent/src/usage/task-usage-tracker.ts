@@ -152,7 +152,7 @@ export function createTaskUsageTracker(options: TaskUsageOptions) {
     if (!reply.ok || reply.body.accepted !== sent) throw brokerReplyError(reply, failure);
   }
 
-  /** Undefined when the service can be asked. */
+  /** Why the service can't be asked. Undefined when it can. */
   async function obstacle(): Promise<string | undefined> {
     if (!brokerServiceBaseUrl(env)) return 'broker_url_missing';
     await ensureAccess();
@@ -249,7 +249,7 @@ function isoTime(value: unknown): string | null {
   return Number.isNaN(time) ? null : new Date(time).toISOString();
 }
 
-/** The first version kept an entry for each task. */
+/** The tasks of each month in a file of the first version, which kept an entry for each task. */
 function countEvents(events: readonly unknown[]): [string, MonthCount][] {
   const months = new Map<string, number>();
   for (const event of events) {

@@ -98,7 +98,7 @@ export function createAutoBrowseRoutes({
   }
 }
 
-/** A site may lead elsewhere after its first document has loaded. */
+/** The address at which a page stays. A site may lead elsewhere after its first document has loaded. */
 async function stableAddress(page: BrowserPage, signal: AbortSignal): Promise<string> {
   for (let attempt = 0; attempt < 6; attempt += 1) {
     await page.waitForLoadState('domcontentloaded', { timeout: 4000 }).catch(() => {});
@@ -112,7 +112,7 @@ async function stableAddress(page: BrowserPage, signal: AbortSignal): Promise<st
 const TEXT_DETAILS = { stage: 32, action: 80, errorCode: 40 };
 const FLAG_DETAILS = ['hasPageRequest', 'hasDestination', 'hasTabId', 'hasMusicQuery', 'hasMusicService'];
 
-/** What is not listed may hold words or addresses. */
+/** The details that may be logged. What is not listed may hold words or addresses. */
 function reportedDetails(details: JsonRecord): JsonRecord {
   const reported: JsonRecord = {};
   const { transcriptLength } = details;

@@ -1,6 +1,9 @@
 /** The unchanged lines that are shown before and after each change. */
 const CONTEXT = 3;
-/** Beyond so many pairs of lines the whole middle counts as changed, so that nobody waits for a better answer. */
+/**
+ * The most pairs of lines that are compared. Beyond them the whole middle counts as changed, so that nobody
+ * waits for a better answer.
+ */
 const MOST_PAIRS = 4_000_000;
 
 interface Line {

@@ -26,7 +26,7 @@ export interface OpenPages {
 }
 
 const ACTION = 'save_page_screenshot';
-/** The pen of AI Write stands in the page, but isn't part of it. */
+/** A style without the pen of AI Write, which stands in the page, but isn't part of it. */
 const WITHOUT_PEN = 'orvanta-writing { display: none !important; }';
 const MAX_SCREENSHOT_BYTES = 25 * 1024 * 1024;
 
@@ -101,7 +101,7 @@ function defaultPath(title: string): string {
   return `screenshots/${name || 'page'}-${new Date().toISOString().replace(/[:.]/g, '-')}.png`;
 }
 
-/** A tab that is not on the screen draws nothing without a lease. */
+/** Takes a picture of a page. A tab that is not on the screen draws nothing without a lease. */
 async function capture(page: BrowserPage, fullPage: boolean): Promise<Buffer> {
   const lease = await acquireNativeBrowserRenderLease(page, getRequestCancellationSignal());
   const image = await page

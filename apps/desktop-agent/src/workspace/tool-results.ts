@@ -53,7 +53,7 @@ export function failed(reason: Reason, message: string, needsUserInput = false):
   return { ok: false, reason, message, ...(needsUserInput && { needsUserInput }) };
 }
 
-/** What stands there is the user's. `message` says where. */
+/** Asks whether to replace a file. What stands there is the user's. `message` says where. */
 export function askToReplace(message: string, pendingTask: JsonRecord): ToolResult {
   const yes = 'Yes, replace it';
   return {
@@ -63,7 +63,10 @@ export function askToReplace(message: string, pendingTask: JsonRecord): ToolResu
   };
 }
 
-/** Tools answer every failure, with its code as the reason. Only the user's stop is thrown. */
+/**
+ * Makes the result of a tool. It answers every failure, with its code as the reason. Only the user's stop is
+ * thrown.
+ */
 export function answering(reason: Reason, work: () => Promise<ToolResult>): Promise<ToolResult> {
   return work().catch((error) => {
     throwIfRequestCancelled();

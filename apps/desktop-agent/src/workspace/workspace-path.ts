@@ -71,7 +71,10 @@ export function isWithin(root: string, path: string): boolean {
 const outside = (own: string) =>
   `${BRAND_NAME} can’t use files there. Its own folder is ${own}: say so if that will do instead.`;
 
-/** What lies there decides which programs git starts. Some systems ignore case, and dots and spaces at the end. */
+/**
+ * Fails for a path into git's own folder. What lies there decides which programs git starts. Some systems
+ * ignore case, and dots and spaces at the end.
+ */
 export function refuseGitMetadata(root: string, path: string): void {
   if (
     !relative(root, path)

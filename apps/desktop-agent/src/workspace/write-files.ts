@@ -29,7 +29,7 @@ import { isWithin, refuseGitMetadata, resolveOperationPath, type WorkspacePath }
 const changes = createFileQueue();
 const sha256 = (text: string) => createHash('sha256').update(text).digest('hex');
 
-/** Programs refuse a file of these kinds that holds plain text. */
+/** Kinds of files that can't be written as plain text: programs refuse one that holds that. */
 const NO_TEXT =
   /\.(?:docx?|xlsx?|pptx?|od[tsp]|pdf|epub|zip|gz|7z|png|jpe?g|gif|webp|heic|mp[34]|wav|sqlite|db|exe)$/i;
 

@@ -158,7 +158,10 @@ async function editActions(
   return [action, next];
 }
 
-/** As the model is told of it. The person sees what they approve, and the hashes notice when it changes. */
+/**
+ * A field as the model is told of it, without a secret. The person sees what they approve, and the hashes
+ * notice when it changes.
+ */
 const withoutSecret = <Field extends { readonly secret?: boolean }>(field: Field): Field =>
   field.secret ? { ...field, value: '•••' } : field;
 
@@ -219,7 +222,10 @@ function hashOfEditor(page: Page, editor: ComputerActionTarget): string {
   return hashOf({ target, url: page.url() });
 }
 
-/** The user's approval took the focus away. A page may answer its return by putting another editor there. */
+/**
+ * Gives the editor the focus again, and a hash of what has it then. The user's approval took it away. A page
+ * may answer its return by putting another editor there.
+ */
 async function hashOfFocusedEditor(page: Page, selector: string): Promise<string | null> {
   await page.evaluate(focusElement, selector);
   const focused = await actionTarget(page, null);

@@ -88,7 +88,7 @@ export async function runApprovedComputerUse(
   return reached ? approvalRequest(result, plan, reached) : result;
 }
 
-/** Stands in for the model, which has no say in what the user approved. */
+/** Repeats the approved actions in the model's stead, which has no say in what the user approved. */
 function replayOf({ action, actions = [action], summary }: ComputerUseBoundary): RequestComputerTurn {
   return async ({ input }): Promise<ComputerTurnResponse> =>
     'task' in input
@@ -122,7 +122,7 @@ function approvalRequest(
   };
 }
 
-/** The label is the model's, or holds what it types. */
+/** Says what a step does. The label is the model's, or holds what it types. */
 function describe({ action, actions, control }: ComputerUseBoundary): string {
   const where = control ? quotedName(control) : 'the page';
   if (actions) return `Type into ${where}`;

@@ -49,7 +49,7 @@ export function createWriteBarrier(page: Page, origin: string) {
   };
 }
 
-/** A worker could send its first request before anybody judges what it sends, so it begins only then. */
+/** Has a page's new workers wait. One could send its first request before anybody judges what it sends. */
 async function holdNewWorkers(page: Page): Promise<CDPSession> {
   const session = await page.context().newCDPSession(page);
   await session.send('Target.setAutoAttach', {
@@ -68,7 +68,10 @@ async function holdNewWorkers(page: Page): Promise<CDPSession> {
 export function createSocketBarrier(page: Page) {
   let forNewDocuments: Promise<AsyncDisposable> | undefined;
 
-  /** A frame may be gone or hang, and the sockets must be given back also after a stop. */
+  /**
+   * Mutes the sockets of a frame or worker, or gives them back. It may be gone or hang, and they must be
+   * given back also after a stop.
+   */
   const tell = (scope: Pick<Worker, 'evaluate'>, isMuted: boolean) =>
     readBrowserContext(() => scope.evaluate(muteSockets, isMuted).catch(() => {}), {
       timeoutMs: SCRIPT_PATIENCE_MS,

@@ -15,7 +15,10 @@ const CANVAS_CAUSES = new Map<unknown, string>([
   ['editable', 'A text field received focus'],
 ]);
 
-/** Of what is in the way, as a whole, only its tag and classes are told. */
+/**
+ * What the library says of a control that something covers. Of what is in the way, as a whole, only its tag
+ * and classes are told.
+ */
 const COVERED =
   /.*<(\w[\w-]*)(?:[^<>]*?\sclass="([^"]*)")?[^\n<]*(?:<\/[\w-]+>)?(?: subtree)? intercepts pointer events/;
 

@@ -5,7 +5,10 @@ import { runDynamicCode, validateDynamicCode } from '../../programs/contract.ts'
 
 const LONGEST_TEXT = 16_000;
 const LONGEST_SURFACE = 128;
-/** On a busy machine its thread alone may take seconds to start. What it may compute is bounded by itself. */
+/**
+ * How long a calculation may take. On a busy machine its thread alone may take seconds to start. What it may
+ * compute is bounded by itself.
+ */
 const TIME_LIMIT_MS = 15_000;
 
 /** The tool with which the planner works something out from values that it has read, without touching the page. */

@@ -82,7 +82,10 @@ export function inspectElement(
   }
 
   const isControl = element.matches('input, textarea, select');
-  /** Only whether it is filled in is told: a picture would show it, and all others on the page. */
+  /**
+   * Whether the field is one for secrets. Only whether it is filled in is told: a picture would show it, and
+   * all others on the page.
+   */
   const isSecret = isControl && isSecretField(element);
 
   function controlState(): EvidenceControl | null {
@@ -104,13 +107,16 @@ export function inspectElement(
 
   const chain = chainOf(element);
 
-  /** Text may leave the hit to the link or card around it. */
+  /** Whether the element can be seen at a point. Text may leave the hit to the link or card around it. */
   function isOnTop({ x, y }: Point): boolean {
     const hit = (element.getRootNode() as Document | ShadowRoot).elementFromPoint(x, y);
     return hit !== null && (chain.includes(hit) || chainOf(hit).includes(element));
   }
 
-  /** A cell of a table may have a handle at its edge. */
+  /**
+   * Whether the element's centre and its corners can be seen. A cell of a table may have a handle at its
+   * edge.
+   */
   const [isCentreOnTop, ...areCornersOnTop] = points.map(isOnTop);
   const all = [element, ...element.querySelectorAll('*')];
   const text = isSecret ? '' : ((element as HTMLElement).innerText ?? '').trim();

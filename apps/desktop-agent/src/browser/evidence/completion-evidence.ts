@@ -43,7 +43,10 @@ interface Collection extends EvidenceOptions, CompletionEvidence {
   stage: EvidenceStage;
 }
 
-/** Leaves room in a decision for the page's text, its tools and the viewport. */
+/**
+ * The most that the pictures may take together. It leaves room in a decision for the page's text, its tools
+ * and the viewport.
+ */
 const LARGEST_IMAGES = 4 * 1024 * 1024;
 
 /**
@@ -112,7 +115,7 @@ async function captureItem(all: Collection, item: EvidenceRequestItem): Promise<
   }
 }
 
-/** A reload under the same address is another document, too. */
+/** Fails when the page shows another document by now. A reload under the same address is one, too. */
 async function checkDocument({ page, url, document, signal }: Collection): Promise<void> {
   throwIfRequestCancelled(signal ?? null);
   const noted = await document;

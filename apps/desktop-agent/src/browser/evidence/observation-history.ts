@@ -50,7 +50,7 @@ export interface HistoryEntry extends Moment {
 
 type Entry = HistoryEntry & Required<Pick<HistoryEntry, 'inspections' | 'fieldObservations'>>;
 
-// All of the history travels with every decision. The sizes are in characters.
+// The most slices that are kept. All of the history travels with every decision. The sizes are in characters.
 const MOST_ENTRIES = 4;
 const MOST_INSPECTIONS = 4;
 const LONGEST_SLICE = 6000;

@@ -45,9 +45,12 @@ export function createPageTraffic() {
     get isLoading() {
       return loading.size > 0;
     },
-    /** Some pages always wait for news. What they asked before an action doesn't belong to it. */
+    /**
+     * Forgets the requests from before an action. Some pages always wait for news. What they asked before an
+     * action doesn't belong to it.
+     */
     beginAction: () => awaited.clear(),
-    /** What has not come by now is taken for such news, and is not waited for again. */
+    /** Stops waiting. What has not come by now is taken for such news, and is not waited for again. */
     giveUp(): void {
       for (const request of awaited) neverAnswered.add(placeOf(request));
       awaited.clear();

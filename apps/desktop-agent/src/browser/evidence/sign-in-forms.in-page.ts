@@ -23,7 +23,10 @@ export function readSignInForms(forms: Element[]): AuthenticationFormSignals[] {
     return /\b(?:new|neues?|api|secret|key|token)\b|schlüssel/i.test(words);
   }
 
-  /** Whoever signs in gives a name, perhaps a company with it, and saves nothing. */
+  /**
+   * Whether a form is for settings and not for signing in. Whoever signs in gives a name, perhaps a company
+   * with it, and saves nothing.
+   */
   function isForSettings(form: Element): boolean {
     const others = [...form.querySelectorAll<HTMLInputElement>('input, select, textarea')].filter(
       (field) =>

@@ -113,7 +113,7 @@ async function bindControl(
 const FITS: Record<PlannedField['kind'], (state: ControlState) => boolean> = {
   fill: ({ readOnly }) => !readOnly,
   select: ({ tag }) => tag === 'SELECT',
-  // A read-only control of any role opens its picker when it is clicked.
+  // Whether a field has a picker. A read-only control of any role opens it when it is clicked.
   picker: ({ readOnly, role }) => readOnly || role === 'combobox',
 };
 

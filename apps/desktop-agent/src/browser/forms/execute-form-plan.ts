@@ -188,7 +188,9 @@ async function choose({ widget }: BoundControl, option: ElementHandle, dispatch:
   }
 }
 
-/** Only the field's own value is proof; a typed query or a clicked option is none. */
+/**
+ * Checks that a field has its value. Only that itself is proof; a typed query or a clicked option is none.
+ */
 async function verify({ frame }: BoundForm, control: BoundControl): Promise<void> {
   const wanted = { widget: control.widget, value: control.field.value, collapsed: isCombobox(control) };
   const settled = await frame
@@ -202,7 +204,10 @@ async function verify({ frame }: BoundForm, control: BoundControl): Promise<void
     throw new Error('The requested field value was not verified.');
 }
 
-/** Its text may be the wanted one without the option having been chosen, so it is always opened. */
+/**
+ * Whether a picker is also a field to type in. The text there may be the wanted one without the option having
+ * been chosen, so it is always opened.
+ */
 const isCombobox = ({ field, initial }: BoundControl) => field.kind === 'picker' && !initial.readOnly;
 
 async function holdsItsValue({ field, widget }: BoundControl): Promise<boolean> {

@@ -3,7 +3,7 @@ import type { Page } from 'playwright-core';
 import { hostOf } from './attached-pages.ts';
 import { nativeBrowserTargetId } from './page-targets.ts';
 
-/** Longer than the host waits for a busy page. */
+/** How long the host may take to answer: longer than it waits for a busy page. */
 const ANSWER_TIMEOUT_MS = 3000;
 
 /** Whether a tab holds what was written or chosen there and not sent yet. Without an answer it may. */

@@ -106,7 +106,10 @@ export function targetNotReady(hasCrashed = false): Error {
   return codedError('BROWSER_TARGET_NOT_READY', message, { retryable: true });
 }
 
-/** The browser was late, or could not start, as after the program was uninstalled while it runs. */
+/**
+ * The error when the browser was late, or could not start, as after the program was uninstalled while it
+ * runs.
+ */
 function runtimeNotReady(): Error {
   const message = `${BRAND_NAME} could not reach your tabs. Try again. If that does not help, restart ${BRAND_NAME}.`;
   return codedError('BROWSER_TARGET_NOT_READY', message, { retryable: true });

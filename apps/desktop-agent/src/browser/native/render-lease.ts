@@ -19,7 +19,10 @@ export interface RenderLease {
 }
 
 const ANSWER_TIMEOUT_MS = 10_000;
-/** The task ends without an answer, and a busy machine may take more than the usual second. */
+/**
+ * How long to wait for a tab. The task ends without an answer, and a busy machine may take more than the
+ * usual second.
+ */
 const TARGET_TIMEOUT_MS = 5_000;
 const PREPARING = 'The browser rendering context is still preparing.';
 const WITHOUT_HOST: RenderLease = Object.freeze({ async refresh() {}, async release() {} });
@@ -105,7 +108,10 @@ interface PretendedFocus {
   end(): void;
 }
 
-/** A page that lost the focus between two inputs would close the menu that the first has opened. */
+/**
+ * Has a page believe that it has the focus. One that lost it between two inputs would close the menu that the
+ * first has opened.
+ */
 async function pretendFocus(page: Page): Promise<PretendedFocus> {
   const opening = page.context().newCDPSession(page);
   async function pretend(): Promise<CDPSession> {

@@ -35,7 +35,10 @@ const RELEASED_TARGETS = new Set([
   'webview',
 ]);
 
-/** The library would make every tab believe that it is looked at. Only leased pages are: see `render-lease.ts`. */
+/**
+ * The call by which the library would make every tab believe that it is looked at. Only leased pages are: see
+ * `render-lease.ts`.
+ */
 const PRETEND_FOCUS = 'Emulation.setFocusEmulationEnabled';
 
 /** Connects to the host's page-debugging endpoint. Its messages are never logged: they hold private pages. */
@@ -47,7 +50,7 @@ export async function createNativeBrowserTransport(
   const pendingReleases = new Set<number>();
   /** Sessions that the library got without asking. Those it opens on our behalf may pretend focus. */
   const pageSessions = new Set<string>();
-  /** Those that asked for workers to be held back: see `holdNewWorkers` in `write-barrier.ts`. */
+  /** Sessions that asked for workers to be held back: see `holdNewWorkers` in `write-barrier.ts`. */
   const holdingSessions = new Set<string>();
   let unannounced: ProtocolMessage[] | null = [];
   let lastReleaseId = 0;
@@ -103,7 +106,7 @@ export async function createNativeBrowserTransport(
     socket.send(JSON.stringify({ id, sessionId, method: 'Runtime.runIfWaitingForDebugger', params: {} }));
   }
 
-  /** A failure inside the library ends its connection, not the runtime. */
+  /** Gives the library a message. A failure inside of it ends its connection, not the runtime. */
   function deliver(message: object): void {
     if (closed) return;
     try {
@@ -133,7 +136,10 @@ export async function createNativeBrowserTransport(
   return transport;
 }
 
-/** Only the runtime itself names the kind of targets; the library wants all of them. */
+/**
+ * Whether a call has workers held back. Only the runtime itself names the kind of targets; the library wants
+ * all of them.
+ */
 const holdsWorkers = ({ params }: ProtocolMessage) => params?.filter !== undefined;
 
 /** The message as it leaves: no tab or frame of the user's ever waits for the runtime. */

@@ -15,7 +15,7 @@ type WaitReason =
 const CAPTURE_TIMEOUT_MS = 15_000;
 const ANSWER_TIMEOUT_MS = 3000;
 const RETRY_PAUSE_MS = 100;
-/** As much as gives 16 MiB of base64. */
+/** The largest picture: as much as gives 16 MiB of base64. */
 const LARGEST_IMAGE_BYTES = 12 * 1024 * 1024;
 const NOT_READY = 'The browser viewport is not ready for observation.';
 

@@ -15,10 +15,10 @@ import {
 
 const INDEX_LIFETIME_MS = 15 * 60_000;
 const MOST_INDEXES = 2;
-/** Shorter documents are ranked by their words alone. */
+/** The longest document that is ranked by its words alone. */
 const MOST_PAGES_WITHOUT_EMBEDDINGS = 20;
 const WAIT_MS = { passages: 1500, query: 3000 };
-/** Left free for the label of each page. */
+/** The space left free for the label of each page. */
 const LABEL_CHARS = 50;
 
 export interface PdfQuestion {
@@ -47,7 +47,7 @@ interface PdfIndex extends PdfPages {
 
 /** Picks what a question about a PDF needs of it, and keeps the last documents parsed for the next question. */
 export function createPdfAnswerContexts({ extractPages = extractPdfPages, now = Date.now } = {}) {
-  /** By the hash of the bytes, the least recently used first. */
+  /** What was found out of documents, by the hash of the bytes, the least recently used first. */
   const indexes = new Map<string, PdfIndex>();
 
   return async function extractPdfAnswerContext(
@@ -104,7 +104,10 @@ async function choosePassages(index: PdfIndex, question: PdfQuestion): Promise<P
 const sizeOf = (passages: readonly Passage[]) =>
   passages.reduce((sum, { text }) => sum + text.length + LABEL_CHARS, 0);
 
-/** Embeddings never fail a question and hardly delay it: a run that takes longer serves the next one. */
+/**
+ * The embeddings for a question, as far as they are there. They never fail one and hardly delay it: a run
+ * that takes longer serves the next one.
+ */
 async function vectorsFor(index: PdfIndex, question: PdfQuestion): Promise<[Vector[]?, (Vector | null)?]> {
   const { query, embedPassages = embedPdfPassages, embedQuery = embedPdfQuery } = question;
   if (!query) return [];

@@ -67,7 +67,7 @@ export function rankPdfPassages(
 
 const wordsOf = (text: string) => text.toLocaleLowerCase().match(/[\p{L}\p{N}]+/gu) ?? [];
 
-/** BM25. */
+/** How well each passage fits the words of a query, by BM25. */
 function lexicalScores(passages: readonly Passage[], query: string): number[] {
   const terms = new Set(wordsOf(query));
   const passagesWith = new Map<string, number>();

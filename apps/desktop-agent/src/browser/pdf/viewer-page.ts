@@ -2,10 +2,13 @@ import type { Page } from 'playwright-core';
 
 import { readBrowserContext } from '../safety/bounded-read.ts';
 
-/** The engine's built-in PDF viewer is an extension, whose id differs from one engine to the next. */
+/**
+ * The address of the engine's built-in PDF viewer. That is an extension, whose id differs from one engine to
+ * the next.
+ */
 const VIEWER_FRAME = /^chrome-extension:\/\/[a-p]{32}\/(?:edge_pdf\/)?index\.html$/;
 
-/** Internals of the viewer. In one that has others this gives nothing. */
+/** Reads from the viewer's internals which page is on screen. In one that has others this gives nothing. */
 const MOST_VISIBLE_PAGE = `document.querySelector('pdf-viewer').viewport_.getMostVisiblePage()`;
 
 /** The page that the built-in PDF viewer shows, counted from 1. Null when there is none or it cannot be asked. */

@@ -107,7 +107,10 @@ export function readAskPage(
       });
   }
 
-  /** As they are drawn: what a web component shows, and what stands in a frame of the same site. */
+  /**
+   * An element's children as they are drawn: what a web component shows, and what stands in a frame of the
+   * same site.
+   */
   function shownChildren(element: Element): readonly Node[] {
     if (element.shadowRoot) return [...element.shadowRoot.childNodes];
     const slotted = element.localName === 'slot' ? (element as HTMLSlotElement).assignedNodes() : [];

@@ -80,7 +80,7 @@ export interface PageTexts {
 export type ExtractionResult = ReturnType<typeof resultOf>;
 
 const UNLABELLED = 'Extracted value';
-/** Of the processor's time, of which a busy machine gives less. */
+/** How long a pattern may search, in the processor's time, of which a busy machine gives less. */
 const PATTERN_LIMIT_MS = 250;
 
 const STORE: VersionedStoreOptions<{ recipes: Record<string, ExtractionRecipe> }> = {
@@ -204,7 +204,10 @@ function firstMatch(
   return null;
 }
 
-/** A model wrote the pattern and a website the text: together they can search for ever. */
+/**
+ * Searches a text by a pattern, for a limited time. A model wrote the pattern and a website the text:
+ * together they can search for ever.
+ */
 function execWithinLimit(expression: RegExp, text: string): RegExpExecArray | null {
   for (let timeout = PATTERN_LIMIT_MS; ; timeout *= 2) {
     const before = process.threadCpuUsage();

@@ -28,7 +28,10 @@ import {
 export type PolicyReader = Pick<ProductPolicy, 'getDesktopProductPolicy'>;
 type VisiblePage = (page: Page) => Promise<number | null>;
 
-/** More than an attachment may have: only an excerpt leaves the runtime. */
+/**
+ * The largest PDF of which an excerpt is made. That is more than an attachment may have: only an excerpt
+ * leaves the runtime.
+ */
 const LARGEST_EXCERPTED_PDF = 12 * 1024 * 1024;
 
 const MESSAGES = {

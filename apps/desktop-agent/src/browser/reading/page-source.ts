@@ -68,14 +68,17 @@ export interface PageSourceRequest {
   readonly withPageLock?: WithBrowserPageLock;
 }
 
-/** With its fragment, which in a mail application names the message. */
+/** The address of a page with its fragment, which in a mail application names the message. */
 const contextUrlOf = (address?: string | null) => pageContextUrl(shownPageUrl(address ?? ''));
 
 export function sourceAddress({ requestedUrl, sourceContextUrl, lockedPage }: PageSourceRequest): string {
   return contextUrlOf(requestedUrl || sourceContextUrl || lockedPage?.url());
 }
 
-/** Every refusal is a result that asks the user. Fails only when the request is cancelled or the lock fails. */
+/**
+ * Reads the open page as a source. Every refusal is a result that asks the user. Fails only when the request
+ * is cancelled or the lock fails.
+ */
 export async function readOpenPageSource(
   request: PageSourceRequest,
   capturePage: CapturePage,

@@ -71,7 +71,7 @@ async function inspectAllFrames(
     for (const wait of waits) if (wait.frame === frame) wait.end(false);
   }
 
-  /** For a frame that is gone the answer is no, however the question ended. */
+  /** Asks a frame something. For one that is gone the answer is no, however the question ended. */
   async function ask(frame: Frame, question: (frame: Frame) => Promise<boolean>): Promise<boolean> {
     const { promise: detached, resolve: end } = Promise.withResolvers<false>();
     const wait = { frame, end };

@@ -38,16 +38,19 @@ interface Emitter {
 }
 
 const COVERED_LINK_TIMEOUT_MS = 3000;
-/** What covers or disables a control for longer than this waits for something else to happen. */
+/** How long a control may be covered or disabled. What lasts longer waits for something else to happen. */
 export const LONGEST_BLOCKED_MS = 4000;
-/** Most controls stand still and uncovered within a few frames. */
+/** How long most controls take to stand still and uncovered. */
 const PROMPT_CONTROL_MS = 500;
-/** A label may stand for a control that is disabled. */
+/** Matches controls that can be used. A label may stand for one that is disabled. */
 const ENABLED = ':not(label, :disabled, :disabled *, [aria-disabled="true"], [aria-disabled="true"] *)';
 
 export const SELECT_ALL = 'ControlOrMeta+a';
 
-/** The server must keep nothing that the page prints or downloads. It has no tool for files, so the user picks them. */
+/**
+ * Events of a page that the server doesn't hear. It must keep nothing that the page prints or downloads. It
+ * has no tool for files, so the user picks them.
+ */
 const UNHEARD_EVENTS = new Set(['console', 'pageerror', 'download', 'filechooser']);
 
 /** The browser as the tool server sees it: one page, on which every input belongs to a call that passed the gate. */
@@ -116,13 +119,16 @@ function createQuietPage(page: Page, activeCall: () => ToolCall | null): Page {
   });
 }
 
-/** Words that are a control of their own have no number in a snapshot, only the text around them. */
+/**
+ * What a click is meant for. Words that are a control of their own have no number in a snapshot, only the
+ * text around them.
+ */
 export function clickTarget(page: Page, reference: string, { text, select = false }: ToolArguments): Locator {
   const target = page.getByRef(reference);
   return text && !select ? target.getByText(text, { exact: true }) : target;
 }
 
-/** A locator belongs to the call during which it was made, however long the server keeps it. */
+/** A locator that belongs to the call during which it was made, however long the server keeps it. */
 function gatedLocator(locator: Locator, call: ToolCall | null): Locator {
   function owningCall(): ToolCall {
     if (!call) throw new Error('Browser action has no owning call.');
@@ -219,7 +225,10 @@ function gatedLocator(locator: Locator, call: ToolCall | null): Locator {
   });
 }
 
-/** Some lists look only every 50 ms where the pointer is, so it must not fly over the place at which it lets go. */
+/**
+ * In how many steps the pointer is dragged. Some lists look only every 50 ms where it is, so it must not fly
+ * over the place at which it lets go.
+ */
 const DRAG_STEPS = 30;
 
 /** Lists that are sorted by dragging make room only once the pointer has passed the middle of an item. */

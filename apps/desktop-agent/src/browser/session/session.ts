@@ -144,7 +144,10 @@ async function openSession(page: Page, kind: SessionKind): Promise<ToolSession> 
 const FILE_WANTED =
   'The page has asked for a file. The person is choosing it now, in a window that you cannot see, so do not press again. If the page does not show its name by the next look, say blocked and ask them to tell you once they have chosen it.';
 
-/** After these the library doesn't wait, but lists of suggestions and menus take a moment to open. */
+/**
+ * Tools after which a page needs a moment. The library doesn't wait there, but lists of suggestions and menus
+ * take a moment to open.
+ */
 const UNSETTLED_TOOLS: readonly string[] = [
   'browser_type',
   'browser_hover',
@@ -161,8 +164,8 @@ function libraryArguments(
 }
 
 /**
- * Planners leave out the type of a field, or name another, and say "yes" to a box or half an option's label. A page that
- * doesn't answer is the library's to report.
+ * The values as the page takes them. Planners leave out the type of a field, or name another, and say "yes"
+ * to a box or half an option's label. A page that doesn't answer is the library's to report.
  */
 async function asPageTakesIt(page: Page, args: ToolArguments): Promise<ToolArguments> {
   const { target = '', fields, values } = args;

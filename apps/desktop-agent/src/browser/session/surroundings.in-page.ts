@@ -118,7 +118,10 @@ export function readSurroundings(): FrameSurroundings {
     });
   }
 
-  /** A bare number may be anything, and stand for any other one that the page shows. */
+  /**
+   * What was chosen in a form by its hidden fields. A bare number may be anything, and stand for any other
+   * one that the page shows.
+   */
   function findChoices(form: HTMLFormElement): string[] {
     const hidden = ([...form.elements] as HTMLInputElement[]).filter(({ type }) => type === 'hidden');
     const sought = new Set(hidden.map(({ value }) => value).filter((value) => /[^\d\s]/.test(value)));
@@ -130,7 +133,7 @@ export function readSurroundings(): FrameSurroundings {
     return [...new Set(shown)];
   }
 
-  /** What is drawn with lines has its name often on the element that holds just this drawing. */
+  /** The element that holds just a drawing. What is drawn with lines often has its name there. */
   function frameOfDrawing(drawing: Element): Element | null {
     let around = drawing.parentElement;
     while (around?.matches('i, span') && around.children.length === 1) {
@@ -225,7 +228,7 @@ export function readSurroundings(): FrameSurroundings {
     return { reference: referenceOf(element)!, before: known(before), within: known(within) };
   }
 
-  /** Only the whole of each: its paragraphs are no editors of their own. */
+  /** The editors of a page, each as a whole: its paragraphs are no editors of their own. */
   function readEditors(): Editor[] {
     const isEditable = (element: Element | null) =>
       element !== document.documentElement && (element as HTMLElement | null)?.isContentEditable === true;

@@ -98,7 +98,10 @@ function completed(snapshot: string, frames: readonly FrameSurroundings[]): stri
     return endOf(sibling);
   }
 
-  /** A snapshot leaves out what holds just one paragraph, and calls others by the role of a text. */
+  /**
+   * Shows an editor as a field in the snapshot. That leaves out what holds just one paragraph, and calls
+   * others by the role of a text.
+   */
   function showAsField({ reference, label, inside, before, within }: Editor): void {
     const own = known.get(reference);
     const node = own && parseSnapshotLine(own.text);
@@ -162,7 +165,10 @@ interface Line {
   depth: number;
 }
 
-/** Written like the address of a link, so that nobody takes it for the element's name. */
+/**
+ * The line that says what an element without a name looks like. Written like the address of a link, so that
+ * nobody takes it for the element's name.
+ */
 function looksLine(of: Line, looks: string): Line {
   if (of.text.endsWith(']')) of.text += ':';
   return { text: `${' '.repeat(of.depth + 2)}- /unnamed: ${looks}`, depth: of.depth + 2 };

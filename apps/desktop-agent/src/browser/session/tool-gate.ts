@@ -59,7 +59,10 @@ const REFERENCE: ToolSchema = {
   description: 'Exact element reference from the latest snapshot. Arbitrary selectors are not supported.',
 };
 
-/** Every other tool of the server is neither offered nor accepted. */
+/**
+ * The tools that are offered, with their limits. Every other tool of the server is neither offered nor
+ * accepted.
+ */
 const PERMITTED_TOOLS: Record<SessionKind, Readonly<Record<string, Narrowing>>> = {
   task: {
     // The page is observed after every action, so only the picture is news.
@@ -83,7 +86,8 @@ const PERMITTED_TOOLS: Record<SessionKind, Readonly<Record<string, Narrowing>>> 
         (modifiers.length > 0 || button !== 'left' || doubleClick) &&
         'Only a single primary click is allowed.',
     },
-    // Enter is an action of its own, reviewed against the page as it is then. Typed key by key, a line break is Enter.
+    // Types, but presses no Enter. That is an action of its own, reviewed against the page as it is then.
+    // Typed key by key, a line break is Enter.
     browser_type: {
       without: ['submit'],
       refusal: ({ slowly = false, text = '' }) => slowly && /[\r\n]/.test(text) && UNSUPPORTED,
@@ -124,7 +128,8 @@ const PERMITTED_TOOLS: Record<SessionKind, Readonly<Record<string, Narrowing>>> 
   },
 };
 
-// To check the schemas themselves would take longer than all else before the first action.
+// What checks arguments by their schemas. To check the schemas themselves would take longer than all else
+// before the first action.
 const ajv = new Ajv2020({ strict: false, meta: false, validateSchema: false });
 
 export function createToolGate(listed: readonly BrowserTool[], kind: SessionKind): ToolGate {
@@ -149,7 +154,10 @@ export function createToolGate(listed: readonly BrowserTool[], kind: SessionKind
   return Object.freeze({ tools, validate });
 }
 
-/** A property that was taken out stays out only because unknown ones are refused. */
+/**
+ * The schema of a tool with our limits. A property that was taken out stays out only because unknown ones are
+ * refused.
+ */
 function narrowed(schema: ToolSchema, narrowing: Narrowing): ToolSchema {
   const { without = [], limits = {}, own = {}, found = [] } = narrowing;
   const all: typeof limits = { target: REFERENCE, startTarget: REFERENCE, endTarget: REFERENCE, ...limits };

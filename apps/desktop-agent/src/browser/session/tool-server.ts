@@ -20,7 +20,7 @@ const CALL_TIMEOUT_MS = 30_000;
 const NAVIGATION_TIMEOUT_MS = 20_000;
 export const SETTLE_MS: Record<SessionKind, number> = { task: 500, canvas: 50 };
 
-/** Every server lists the same tools. */
+/** What lets tools through, for each kind of session. Every server lists the same ones. */
 const gates: Partial<Record<SessionKind, ToolGate>> = {};
 
 export async function startToolServer(

@@ -86,7 +86,7 @@ async function planRecovery({ ai, productPolicy }: Tools, page: Page, request: R
   return sending < 0 ? steps : steps.slice(0, sending);
 }
 
-/** Whatever the planner says of it, a step that submits a form by POST changes something. */
+/** Whether a step changes something by submitting a form by POST, whatever the planner says of it. */
 async function sendsForm({ op }: BrowserPlanStep, element: Locator | null): Promise<boolean> {
   if (!element || (op !== 'click_text' && op !== 'press')) return false;
   return element.evaluate((acted, isKey) => {

@@ -53,7 +53,7 @@ export interface BrowserTaskTools {
 }
 
 const PAGE_AWAITS_APPROVAL = {
-  /** The window asks it again. */
+  /** A step that has to wait. The window asks it again. */
   soon: {
     message:
       'This has to wait: on the same page, an earlier step still needs your approval. I’ll begin once you have decided.',
@@ -88,7 +88,10 @@ export async function startBrowserTask(
   const sends = typeof parameters.sends === 'boolean' ? parameters.sends && !readOnly : undefined;
   const agrees = isPlainYes(turn.message ?? '');
   const taskContext = taskFacts(tools, request, goesOn || agrees);
-  /** Only who changes what waits there may take its page. Anything else would end it before the person has decided. */
+  /**
+   * Whether something on the page waits for the person. Only who changes that may take its page. Anything
+   * else would end it before the person has decided.
+   */
   const awaited = (page: Page) => (turn.isContinued ? null : awaitedOn(page));
   const runtime = request.runtime ?? (await (turn.resolveRuntime ?? tools.browser.getRuntime)());
   const { page, isThere } = await tools.pages.choose(runtime, url, {
@@ -212,7 +215,7 @@ export async function resumeBrowserTask(
   );
 }
 
-/** Without an `address` it begins at a search, which is no site of its own. */
+/** Runs a task in the browser. Without an `address` it begins at a search, which is no site of its own. */
 async function runTask(
   { ai, rootDir }: BrowserTaskTools,
   runtime: BrowserRuntime,

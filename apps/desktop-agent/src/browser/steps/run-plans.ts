@@ -325,7 +325,7 @@ function approvalRequest({ page, plan, action, trace }: PlanRun): TaskExecution 
   };
 }
 
-/** Every step ran. Whether that met the goal, only the last one may have checked. */
+/** The result once every step ran. Whether that met the goal, only the last one may have checked. */
 async function finished(
   { page, plan, action, trace, confirmed }: PlanRun,
   visibleText: string,

@@ -46,7 +46,10 @@ export interface PageWish
 }
 
 const OPEN_TIMEOUT_MS = 30_000;
-/** Scripts may still be drawing the page, but an advertisement must not hold the task up. */
+/**
+ * How long a page may take to load. Scripts may still be drawing it, but an advertisement must not hold the
+ * task up.
+ */
 const LOAD_PATIENCE_MS = 3000;
 const NAVIGATION_FAILED = 'browser_navigation_failed';
 
@@ -97,7 +100,8 @@ export function createTaskPages({ createPage }: Pick<BrowserRuntimes, 'createPag
       if (own && goesOn(own)) return { page: own, isThere };
       const shows = (page: Page) => selectActiveRuntimePage([page], url.href) !== null;
       if (own && shows(own)) return { page: own, isThere };
-      // What stands in the others is the person's, unless this conversation has filled it in.
+      // Whether a task may use the page. What stands in others is the person's, unless this conversation has
+      // filled it in.
       async function isFree(page: Page): Promise<boolean> {
         const loan = lent.get(page);
         const isOurs =
@@ -163,13 +167,16 @@ export function notOpened(action: ActionName, error: unknown): TaskExecution {
   return { ok: false, action, reason: NAVIGATION_FAILED, message: (error as Error).message, retryable: true };
 }
 
-/** Long enough for a slow page: without an answer the person is told that the task failed. */
+/**
+ * How long to look for a sign-in. That is long enough for a slow page: without an answer the person is told
+ * that the task failed.
+ */
 const SIGN_IN_LOOK_MS = 8_000;
 
 /** What a planner says that finds a sign-in beside the page's content, and needs it. */
 const NEEDS_SIGN_IN = /\b(?:sign(?:ed)?|log(?:ged)?)[ -]?in\b|\banmelden|\bangemeldet|\beingeloggt/i;
 
-/** How a task begins that goes on, or ends, after a step on its way was sent. */
+/** The beginning of an answer after a step on the way was sent. */
 export const SENT_EARLIER = 'What you approved earlier was sent.';
 
 /**

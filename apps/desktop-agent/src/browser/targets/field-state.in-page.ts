@@ -212,7 +212,10 @@ export function readField(
   const shown = () => (drawnFor ? selectedIn(drawnFor).join(', ') : field.textContent);
   const value =
     files ?? (field.isContentEditable ? linesInEditor(field as HTMLElement) : (field.value ?? shown()));
-  /** Such a box has no name to be sent by, and the real list is hidden before it. */
+  /**
+   * Whether a field only searches a list. Such a box has no name to be sent by, and the real list is hidden
+   * before it.
+   */
   function isSearchOfList(text: string): boolean {
     if (!text || field.name || !element.matches('input[role="combobox"], [type="search"]')) return false;
     const around = element.getRootNode() as Document | ShadowRoot;

@@ -70,14 +70,17 @@ export const APPROVAL_STALE = {
   changed: 'The reviewed page changed. Prepare a fresh review; nothing was submitted.',
 } as const;
 
-/** In place of what the task knew of them. */
+/** What stands for the earlier steps once the person has changed them. */
 const CHANGED_BY_PERSON = { label: 'Earlier steps', value: 'Sent as you have left them yourself' };
 
 const LIFETIME_MS = 10 * 60_000;
-/** Whoever shows the approval ends it in time, and tells what became of the page. */
+/**
+ * How long an approval outlives its time. Whoever shows it ends it in time, and tells what became of the
+ * page.
+ */
 const GRACE_MS = 5000;
 
-/** By their tokens. They are lost with the process. */
+/** The approvals by their tokens. They are lost with the process. */
 const approvals = new Map<string, BrowserApproval>();
 
 /** Takes the page's hold over from the run, and gives the result that asks the user. */
@@ -189,7 +192,10 @@ export function holdsOthersWords({ observation, ownTexts }: BrowserRun): boolean
 /** Whether the page's scripts may send what was held with whatever is saved next. */
 const hasNoted = ({ requests, anew }: Step) => !anew && requests?.some(({ headers }) => headers) === true;
 
-/** Who has done it on the page themselves must not have it done a second time by approving it. */
+/**
+ * Ends the step when the person has done it on the page themselves. They must not have it done a second time
+ * by approving it.
+ */
 async function endWithOwnPress(
   { page, hold, observation }: BrowserRun,
   { args, anew }: Step,
@@ -267,7 +273,7 @@ export function pruneApprovals(): void {
   void expireWhere(({ expires, page }) => expires <= Date.now() || page.isClosed());
 }
 
-/** What was reviewed on a page no longer holds once other work begins there. */
+/** Withdraws the approvals for a page. What was reviewed there no longer holds once other work begins. */
 export function revokeApprovals(page: Page): Promise<unknown> {
   return expireWhere((approval) => approval.page === page);
 }

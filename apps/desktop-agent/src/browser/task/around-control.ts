@@ -21,7 +21,7 @@ interface Part extends SnapshotNode {
 
 /** What holds one thing of a list. */
 const ITEMS = new Set(['listitem', 'row', 'article', 'option', 'treeitem']);
-/** What is on every page of a site says nothing about a press elsewhere. */
+/** Parts that are on every page of a site. They say nothing about a press elsewhere. */
 const ELSEWHERE = new Set(['banner', 'navigation', 'contentinfo', 'search']);
 /** What an editor can do, and what it shows to be chosen there. */
 const TOOLS = new Set(['toolbar']);
@@ -29,9 +29,9 @@ const OPTIONS = new Set(['option']);
 const DIALOGS = new Set(['dialog', 'alertdialog']);
 /** A press in one of these is about nothing outside, unless that has the prices. */
 const WHOLE = new Set([...ELSEWHERE, 'main', ...DIALOGS]);
-/** What opens over a page, and is often the same for all things there. */
+/** What opens over a page. It is often the same for all things there. */
 const POPUPS = new Set([...DIALOGS, 'menu']);
-/** In these a page says what has happened, and takes it away again. */
+/** Parts in which a page says what has happened, and takes it away again. */
 export const MESSAGES = new Set(['status', 'alert', 'log']);
 const CURRENCY = String.raw`(?:\p{Sc}|\b(?:EUR|USD|GBP|CHF|JPY|SEK|NOK|DKK|PLN|CZK)\b|kr|zł|Kč|Ft)`;
 /** A comma after it belongs to the sentence. */
@@ -46,7 +46,7 @@ const LONGEST_WHOLE = 600;
 const MOST_LINES = 40;
 const LONGEST_LABEL = 80;
 const MOST_ADDRESSES = 20;
-/** Without a price, a longer text beside a filled form is no summary of it. */
+/** The longest text without a price that may be a summary. A longer one beside a filled form is none. */
 const LONGEST_REMARK = 300;
 
 /**
@@ -259,7 +259,10 @@ function menuOf(part: Part): Part | null {
   return menu;
 }
 
-/** What a menu is about is what its button stands beside, and not what else it offers. */
+/**
+ * The button that opened a menu. What that is about stands beside the button, and not among what else it
+ * offers.
+ */
 function openerOf(menu: Part, parts: readonly Part[]): Part | null {
   const open = parts.filter((part) => part.isOpen && !isInside(part, (one) => one === menu));
   const ofItems = open.filter((part) => isWithin(part, ITEMS) && !isWithin(part, ELSEWHERE));
@@ -354,7 +357,7 @@ export function keepsDetails(
     .every((line) => ['', ...lines].some((other) => isSame(line, other)));
 }
 
-/** "Friday" or "7 Nov". Many short names are words as well. */
+/** Whether a line names a day, as "Friday" or "7 Nov". Many short names are words as well. */
 function namesDay(line: string): boolean {
   const words = line.toLowerCase().match(/\p{L}+|\d+/gu) ?? [];
   const isNumber = (word = '') => /^\d/.test(word);
@@ -474,7 +477,7 @@ function isRemovable(part: Part): boolean {
   );
 }
 
-/** A button that opens a list may be called by its label and by what is chosen there: "Size Large". */
+/** Whether a button opens a list. It may be called by its label and by what is chosen there: "Size Large". */
 const opensList = ({ role, name, held }: Part, label: string): boolean =>
   role === 'button' && Boolean(label && held) && name === `${label} ${held}`;
 
@@ -513,7 +516,7 @@ const holds = (part: Part, isMeant: (inner: Part) => boolean): boolean =>
 const othersBeside = (part: Part): readonly Part[] =>
   part.above?.inside.filter((one) => one !== part && one.role === part.role) ?? [];
 
-/** "− 3 +" and "− 1 +" are alike, but no two days of a calendar. */
+/** A text without its numbers. "− 3 +" and "− 1 +" are alike then, but no two days of a calendar. */
 const withoutAmount = (text: string | null) => text?.replace(/\d+/g, '').trim() || text;
 
 const hasLike = (part: Part, { role, text }: Part): boolean =>
@@ -535,7 +538,10 @@ function isOneOfSeveral(part: Part, pressed: Part, text: string): Around['isOne'
   return isListed && (!isForm || hasSuch) ? 'perhaps' : null;
 }
 
-/** Beside what is still to be sent, "Sent" would mislead. A status with a number may be the sum of an order. */
+/**
+ * Whether a part only says what has happened. Beside what is still to be sent, "Sent" would mislead. A status
+ * with a number may be the sum of an order.
+ */
 const isMereMessage = (part: Part): boolean =>
   (part.role === 'status' && part.inside.length === 0 && !/\d/.test(part.text ?? '')) ||
   isSaveNote(allTextOf(part));
@@ -543,7 +549,10 @@ const isMereMessage = (part: Part): boolean =>
 const allTextOf = ({ text, inside }: Part): string =>
   [text, ...inside.map(allTextOf)].filter(Boolean).join(' ');
 
-/** Its text, without what is told elsewhere: the control itself, the fields with their labels, and other buttons. */
+/**
+ * The lines of a part, without what is told elsewhere: the control itself, the fields with their labels, and
+ * other buttons.
+ */
 function linesOf(part: Part, pressed: Part, labels: ReadonlySet<string>): string[] {
   const own = part.text?.replace(/\s+/g, ' ').trim() ?? '';
   const inner = part.inside
@@ -570,7 +579,10 @@ function addressesOf(text: string): string {
   return lines.slice(-MOST_ADDRESSES).join('\n');
 }
 
-/** Of a long text only the lines that name a price, and the two before each that say of what. */
+/**
+ * What a text says of prices. Of a long one only the lines that name one count, and the two before each that
+ * say of what.
+ */
 function pricesOf(text: string): string {
   if (text.length <= LONGEST_WHOLE) return text;
   const lines = text.split('\n');

@@ -48,11 +48,11 @@ export function isSameButForClocks(
   });
 }
 
-/** In its smallest unit. */
+/** What a clock shows, in its smallest unit. */
 const countOf = (clock: string): number =>
   (clock.match(/\d+/g) ?? []).reduce((sum, part) => sum * 60 + Number(part), 0);
 
-/** By a clock of twelve or of twenty-four hours that may be late by a minute. */
+/** Whether a clock tells the time of day, of twelve or of twenty-four hours, and late by a minute at most. */
 function isTimeOfDay(clock: string, at: number): boolean {
   const [hours, minutes] = clock.split(':').map(Number);
   if (hours === undefined || minutes === undefined) return false;

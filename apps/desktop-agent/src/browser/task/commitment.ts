@@ -222,11 +222,11 @@ export function hasOwnForm({ args }: Step, { snapshot, forms }: Pick<SeenPage, '
 const formOf = (forms: SeenPage['forms'], reference: string) =>
   forms.find(({ references }) => references.includes(reference));
 
-/** What stands in another form stays behind when this one is sent. */
+/** Whether a field belongs to another form. What stands there stays behind when this one is sent. */
 const isOfOther = (form: ReturnType<typeof formOf>, own: ReturnType<typeof formOf>) =>
   Boolean(form && own && own !== form);
 
-/** Another form's fields stay behind. */
+/** The fields that are sent with a step. Another form's stay behind. */
 export function fieldsSentWith(
   { args }: Pick<Step, 'args'>,
   { snapshot, fieldState, forms }: Pick<SeenPage, 'snapshot' | 'fieldState' | 'forms'>,
@@ -305,13 +305,16 @@ export function filledFields(
 /** What a page shows beside a real list, which it hides. */
 const DRAWN: ReadonlySet<string> = new Set(['span', 'div']);
 
-/** Each mail of a list has a box "Select", and each day a box "Kitchen": which one it is stands beside or above it. */
+/**
+ * Whether a control's name is that of others, too. Each mail of a list has a box "Select", and each day a box
+ * "Kitchen": which one it is stands beside or above it.
+ */
 const isOneOfMany = ({ role, name }: SnapshotNode, nodes: readonly SnapshotNode[]): boolean =>
   Boolean(name) && nodes.filter((one) => one.role === role && one.name === name).length > 1;
 
 const inOneLine = (text: string) => text.replace(/\s+/g, ' ').trim().slice(0, LONGEST_NAME);
 
-/** The text of a field without a name is what it holds, and no label. */
+/** The label of a part. The text of a field without a name is what it holds, and no label. */
 const labelOf = ({ role, name, text }: SnapshotNode) => (isFieldRole(role) ? name : text);
 
 const isTicked = (role: string): boolean => role === 'checkbox' || role === 'radio';

@@ -81,7 +81,7 @@ function leavesText({ task: { lastChange }, observation: { document, fieldState 
   );
 }
 
-/** What was done last and not sent, in words for the person. */
+/** Says for the person what was done last and not sent. */
 const leftUnsent = (run: BrowserRun, said: string) =>
   (leavesForm(run) && LEFT_FORM) ||
   (leavesText(run) && LEFT_TEXT) ||
@@ -106,7 +106,10 @@ const LEFT_TEXT = 'The text stands on the page. I have not sent it.';
 const SAYS_SENT =
   /(?<!(?:n['’]t|(?<!\p{L})(?:not|never|nothing|nichts?))(?!\p{L})[^.!?\n]*)(?<!\p{L})(?:sent|submitted|registered|signed up|booked|ordered|reserved|(?:ab)?ge(?:schickt|sendet|bucht)|angemeldet|bestellt)(?!\p{L})/iu;
 
-/** The AI may well say that it was sent. What holds takes the place of that. */
+/**
+ * The message with what is left unsent. The AI may well say that it was sent. What holds takes the place of
+ * that.
+ */
 function withWhatIsLeft(run: BrowserRun, message: string): string {
   const left = leftUnsent(run, message);
   if (!left) return message;

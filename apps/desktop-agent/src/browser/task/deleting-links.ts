@@ -1,6 +1,9 @@
-/** In an address "trash" is a place as well: `/u/0/trash` only shows it. */
+/** Words for deleting. In an address "trash" is a place as well: `/u/0/trash` only shows it. */
 const DELETE = '(?:delete|destroy|erase|remove)';
-/** Also `delete.php`, `delete_post` and `deletePost`. The words of a text about it are joined by hyphens. */
+/**
+ * The same where it is part of a name, as `delete.php`, `delete_post` and `deletePost`. The words of a text
+ * about it are joined by hyphens.
+ */
 const DELETE_IT = `${DELETE}(?:_[a-z_]+|(?<=delete)(?!d\\b)[a-z]+)?(?:\\.[a-z]+)?`;
 const ENTRY = '(?:\\d+|(?=[a-f-]*\\d)[\\da-f-]{16,})';
 

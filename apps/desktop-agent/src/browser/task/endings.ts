@@ -38,7 +38,10 @@ export function stop(run: RunState, reason: Reason, message: string): TaskExecut
   };
 }
 
-/** The conversation still says of a step on the way that it has not been submitted. */
+/**
+ * The message with a word on a step on the way that was sent. The conversation still says that it has not
+ * been submitted.
+ */
 const withSent = (run: RunState, message: string) =>
   hasSent(run) && !run.committed ? `${SENT_EARLIER} ${message}` : message;
 

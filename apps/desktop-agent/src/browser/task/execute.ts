@@ -180,8 +180,9 @@ async function sendHeld({ hold, page, observation }: BrowserRun): Promise<void> 
 const textsIn = ({ fieldState }: Observation) => fieldState.filter(holdsText).map(({ value }) => value);
 
 /**
- * Nothing is sent by a press until the person has agreed, and nothing at all by a task that only reads: what the planner
- * and the reviewer take a press for doesn't count. Null for what leaves the page as it is.
+ * How the page's requests are watched during a step. Nothing is sent by a press until the person has agreed,
+ * and nothing at all by a task that only reads: what the planner and the reviewer take a press for doesn't
+ * count. Null for what leaves the page as it is.
  */
 async function watchFor(
   run: BrowserRun,
@@ -232,8 +233,9 @@ async function isControl(
 }
 
 /**
- * What is typed, ticked or chosen stays on the page: whatever that would send is held. A task that wasn't planned as a
- * change may do it too, as "Fill this in, but don't send it" is easily taken for no change.
+ * Whether a step only fills something in. What is typed, ticked or chosen stays on the page: whatever that
+ * would send is held. A task that wasn't planned as a change may do it too, as "Fill this in, but don't send
+ * it" is easily taken for no change.
  */
 export function fillsIn({ observation }: BrowserRun, step: Step): boolean {
   const { proposal, args } = step;
@@ -242,7 +244,10 @@ export function fillsIn({ observation }: BrowserRun, step: Step): boolean {
   return ticks || onlyPrepares(step);
 }
 
-/** A press that only looks or leads on has sent nothing, but what it has searched for is no longer left to be sent. */
+/**
+ * Notes what a step has changed and not sent. A press that only looks or leads on has sent nothing, but what
+ * it has searched for is no longer left to be sent.
+ */
 function noteChange(run: BrowserRun, step: Step, effect: BrowserEffect, watch: unknown): void {
   const { tool } = step.proposal;
   const { task, observation: seen } = run;
@@ -270,7 +275,7 @@ export function isFilledForm(
   );
 }
 
-/** What may have happened in part, and shows on the page. */
+/** Whether a step only prepares something. It may have happened in part, and shows on the page. */
 export const onlyPrepares = ({ proposal: { tool }, args }: Step) => PREPARING_TOOLS.has(tool) && !args.submit;
 /** With what a step comes to the page, and whether it puts the caret into a field. */
 function handsOf({ observation, work, hold }: BrowserRun, { proposal: { tool }, args }: Step): Hands {
@@ -452,7 +457,10 @@ function noteFailure(
   diagnostic.status = 'failed';
 }
 
-/** A calculation does nothing to the page, so the planner may mend its program. */
+/**
+ * Whether the task goes on after a failed calculation. That does nothing to the page, so the planner may mend
+ * its program.
+ */
 function forgiveCalculation(run: BrowserRun, { proposal }: Action, error: unknown): boolean {
   if (proposal.tool !== 'browser_calculate' || run.signal?.aborted) return false;
   if (++run.calculationFailures > FORGIVEN_CALCULATIONS) return false;

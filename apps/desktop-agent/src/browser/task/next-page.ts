@@ -10,7 +10,7 @@ import type { BrowserRun, Observation, RunState, SentPage } from './run-state.ts
 
 const NEXT =
   /^(?:next(?: (?:step|page))?|weiter|nächster schritt|suivant|étape suivante|siguiente|avanti|seguinte|próximo|volgende|nästa|næste|neste|dalej|další|seuraava|далее|次へ|下一步)$/i;
-/** Some sites call the button so that ends it all. */
+/** Names of a button that leads to the next page. Some sites call the one so that ends it all. */
 const CONTINUE =
   /^(?:continue|proceed|fortfahren|continuer|continuar|continua|doorgaan|fortsätt|fortsæt|fortsett|kontynuuj|pokračovat|jatka)$/i;
 const BACK =
@@ -116,19 +116,22 @@ export function keepParts({ page, task, observation: { document } }: RunState): 
 
 export const forgetParts = (page: Page): unknown => unfinished.delete(page);
 
-/** Without them the next approval would leave out what the parts before have taken along. */
+/**
+ * Brings back what was filled in on earlier pages of a form. Without that the next approval would leave out
+ * what these have taken along.
+ */
 export function recallParts({ page, task, observation }: BrowserRun): void {
   const { document, taskId, parts = [] } = unfinished.get(page) ?? {};
   const isSame = document === observation.document && taskId === currentBrowserExecutionOwner()?.taskId;
   if (isSame && task.journal.length === 0) task.sentBefore.push(...parts);
 }
 
-/** No field holds it. */
+/** Stands for an answer that no field holds. */
 const OTHERS = '\0';
 
 /**
- * What is answered anew no longer tells whether a part of the form still stands there. What a choice takes away, such as
- * the address of a delivery, wasn't left: it is no longer sent.
+ * Notes that fields were answered anew. They no longer tell whether a part of the form still stands there.
+ * What a choice takes away, such as the address of a delivery, wasn't left: it is no longer sent.
  */
 export function noteAnswered(
   { task, observation }: Pick<BrowserRun, 'task'> & { observation: SeenFields },
@@ -178,7 +181,10 @@ export function findShownParts(sentBefore: readonly SentPage[], before: SeenFiel
 
 const isMost = (count: number, all: number): boolean => count > all / 2;
 
-/** Buttons of an editor change its text, too: they part it into lines, or put something in. */
+/**
+ * Whether a field still holds an answer. Buttons of an editor change its text, too: they part it into lines,
+ * or put something in.
+ */
 function stillHolds(field: FieldStateEntry | undefined, answer: string): boolean {
   if (!field) return false;
   const [now, then] = [answerOf(field), answer].map((text) => text.replace(/\s+/g, ''));

@@ -32,7 +32,10 @@ interface TheirInput extends Pick<FieldStateEntry, 'addition'> {
 
 const works = new WeakMap<Page, PageWork>();
 
-/** Without words the task goes on as it was. The person may have gone on writing since they asked for it. */
+/**
+ * Lets a task go on with the person's words. Without any it goes on as it was. The person may have gone on
+ * writing since they asked for it.
+ */
 export function workOn(
   page: Page,
   words: string | null,
@@ -51,7 +54,7 @@ export function workOn(
 export const isWorkedOn = (page: Page, words: string | undefined): boolean =>
   words !== undefined && works.get(page)?.words === words;
 
-/** When an agent's task had its hands on a page. */
+/** The times at which an agent's task had its hands on a page. */
 export const taskInputsOn = (page: Page): readonly OwnInput[] => works.get(page)?.ownInputs ?? [];
 
 /** Has a task go on in a page that it has opened. */
@@ -72,7 +75,7 @@ export async function watchOpenDocuments(page: Page): Promise<void> {
   await inFrames(page, (frame) => frame.evaluate(noteWriting));
 }
 
-/** Whoever looks away for longer sees where the caret is when they come back. */
+/** How long the caret's place is kept. Whoever looks away for longer sees where it is when they come back. */
 const PLACE_LIMIT_MS = 60_000;
 
 export interface Hands extends PlaceTaking {
@@ -188,7 +191,10 @@ function addedTo(before: string | undefined, now: string): string | undefined {
 const keepsAddition = ({ field: { addition }, next }: Replacement): boolean =>
   addition !== undefined && asWords(next).includes(asWords(addition));
 
-/** What an action replaces, which the person has agreed to or asked for, is no longer theirs. */
+/**
+ * Gives up the person's texts that an action replaces. They have agreed to that or asked for it, so these are
+ * no longer theirs.
+ */
 export function giveUpReplaced(
   { observation, work }: Pick<RunState, 'observation' | 'work'>,
   change: Change,
@@ -213,8 +219,9 @@ export function losesOwnWords(observation: SeenFields, change: Change): boolean 
 }
 
 /**
- * What the person has corrected before they went on in words, and longer texts that would go for another one, and not
- * for their own shorter or corrected form. Who plans that has often only thought of what is to be added.
+ * The person's texts that an action would lose. What the person has corrected before they went on in words,
+ * and longer texts that would go for another one, and not for their own shorter or corrected form. Who plans
+ * that has often only thought of what is to be added.
  */
 export function droppedTexts(
   { observation, ownTexts, work }: Pick<RunState, 'observation' | 'ownTexts' | 'work'>,
@@ -241,7 +248,10 @@ export function droppedTexts(
   });
 }
 
-/** "But only 3 packets" gives the next value itself. Of a longer text it may be what is to be added. */
+/**
+ * Whether the person has given the new text themselves. "But only 3 packets" gives the next value itself. Of
+ * a longer text it may be what is to be added.
+ */
 function isGivenAnew({ field, next }: Replacement, words: string): boolean {
   const given = wordsOf(next).join(' ');
   const isLong = holdsText(field) && wordsOf(field.value).length > 2;

@@ -142,7 +142,10 @@ const NOT_KEPT = '[redacted] stands for a secret that is no longer known. Ask th
 const UNASKED =
   'A task that only reads types a secret of the person into no field that shows it, unless goal itself has that secret.';
 
-/** A search takes what is typed to the site at once, and the page may have talked the planner into it. */
+/**
+ * Whether typing would give a secret away. A search takes what is typed to the site at once, and the page may
+ * have talked the planner into it.
+ */
 function givesAwaySecret({ readOnly, goal, observation }: BrowserRun, args: ToolArguments): boolean {
   const { target = '', text = '', fields = [] } = args;
   const shown = [{ target, value: text }, ...fields].filter(
@@ -181,7 +184,7 @@ const LONGEST_DROPPED = 4000;
 
 const KEPT = 'What already stands in this field was kept.';
 
-/** Its words are ours, and help the planner to do better. */
+/** The refusal of a step. Its words are ours, and help the planner to do better. */
 class StepRefusal extends Error {
   readonly told: string;
 
@@ -191,7 +194,10 @@ class StepRefusal extends Error {
   }
 }
 
-/** An element is named only by a reference that the planner was shown, and never by where it is on the screen. */
+/**
+ * Checks the arguments of a step. An element is named only by a reference that the planner was shown, and
+ * never by where it is on the screen.
+ */
 function validatePageTool(run: BrowserRun, tool: string, args: ToolArguments): void {
   const { hold, observation, readOnly, goal, visited } = run;
   hold.session.validate(tool, args);
@@ -259,7 +265,10 @@ function refuseOtherTimes(tool: string, args: ToolArguments, fieldState: FieldSt
   }
 }
 
-/** The reviewer sees the very entries that will run, also when they were calculated. */
+/**
+ * The step with the entries for a canvas. The reviewer sees the very ones that will run, also when they were
+ * calculated.
+ */
 function withCanvasEntries(run: BrowserRun, step: Step, given: unknown): ValidStep {
   const args = resolveCanvasInput(given, run.observation.surfaces, run.calculation);
   const { surface, entries } = args;

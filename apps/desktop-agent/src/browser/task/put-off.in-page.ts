@@ -3,7 +3,7 @@
  * It notices what is begun from its first call on.
  */
 export function putOffFor(): number {
-  /** On a busy machine a timer rings late. Until it has, what it puts off is still to come. */
+  /** How late a timer may ring on a busy machine. Until it has, what it puts off is still to come. */
   const LATE_MS = 5000;
   interface Timers {
     /** When each of them is over. An interval runs until it is stopped. */
@@ -41,7 +41,10 @@ export function putOffFor(): number {
     };
     for (const type of ['keydown', 'pointerdown', 'click']) window.addEventListener(type, onPress, true);
 
-    /** A countdown goes on by the second. What comes again after a longer time only looks for news. */
+    /**
+     * Whether a timer puts something off. A countdown goes on by the second. What comes again after a longer
+     * time only looks for news.
+     */
     function isPutOff(delay: number, isOnce: boolean): boolean {
       const now = performance.now();
       const isOfPress = now - timers.pressed < 300;

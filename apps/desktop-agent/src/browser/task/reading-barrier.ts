@@ -87,7 +87,7 @@ const HARMLESS_WORDS = new Set(
 const BASKET = /\b(?:cart|basket|bag)(?:\/(?:add|items?|lines?|update|change))?(?:\.\w+)?\/?$/i;
 const IN_BASKET = /\b(?:cart|basket|bag)\b/i;
 
-/** Those that still hold something after their task. */
+/** Barriers that still hold something after their task. */
 const lasting = new WeakMap<Page, ReadingBarrier>();
 
 export function createReadingBarrier(page: Page): ReadingBarrier {
@@ -112,10 +112,13 @@ function createBarrier(page: Page): ReadingBarrier {
   let isTouched = false;
   let isLoading = false;
   let phase: 'holds' | 'fills' | 'open' = 'open';
-  /** While a press is still put off, only what takes these texts along is the saving of a field. */
+  /**
+   * The texts of a press that is still put off. Until then only what takes these along is the saving of a
+   * field.
+   */
   let savedTexts: ReadonlySet<string> | null = null;
   let isShared = false;
-  /** Since then. */
+  /** Whether something was pressed since the page was shared. */
   let isPressed = false;
   let isPaused = false;
   let onPassed = (_: Request) => {};
@@ -227,11 +230,14 @@ function createBarrier(page: Page): ReadingBarrier {
   /** Refuses a request. Any other kind of failure would put an error page in place of the user's. */
   const refuse = (route: Route) => route.abort('aborted');
 
-  /** A form of the page may lead to another site. */
+  /** Whether a request takes a typed text to another site, where a form of the page may lead. */
   const takesTextAway = (request: Request) =>
     !isSameSite(hostOf(request.url()), hostOf(page.url())) && carries(request, typed);
 
-  /** Some forms are sent as an address. Searches take words and dates along, but not how to reach somebody. */
+  /**
+   * Whether a request tells the site how to reach somebody. Some forms are sent as an address. Searches take
+   * words and dates along, but not how to reach somebody.
+   */
   function givesContact(request: Request): boolean {
     if (looksUp(request.url())) return false;
     const given = carried(request, texts);
@@ -444,7 +450,7 @@ function createBarrier(page: Page): ReadingBarrier {
 }
 
 const NEWS_MS = 100;
-/** Sites give up to half a minute to undo something. */
+/** The longest time for which sending is put off. Sites give up to half a minute to undo something. */
 const LONGEST_PUT_OFF_MS = 30_000;
 const SENT_WITHIN_MS = 4000;
 const ANSWER_WITHIN_MS = 15_000;
@@ -480,7 +486,7 @@ function noteRequest(request: Request): HeldRequest {
   };
 }
 
-/** The browser adds them by itself. */
+/** Headers that the browser adds by itself. */
 const BROWSER_HEADERS =
   /^(?:sec-|proxy-|accept-(?:language|encoding)$|user-agent$|referer$|origin$|cookie$|host$|content-length$)/;
 
@@ -493,7 +499,7 @@ const CONTACT = /^(?:[^\s@]+@[^\s@]+\.[^\s@]+|\+?(?:[\s()/.-]*\d){9,15})$/;
 const asksForContact = (url: string) =>
   [...(URL.parse(url)?.searchParams.keys() ?? [])].some((name) => /e-?mail|^mail$|phone|^tel$/i.test(name));
 
-/** A number says too little to be known again. */
+/** The texts by which a request can be known. A number says too little for that. */
 const tellingOf = (given: readonly unknown[]) =>
   given
     .filter((text) => typeof text === 'string')
@@ -521,7 +527,9 @@ function carried(request: Request, texts: ReadonlySet<string>): string[] {
   );
 }
 
-/** Between the paragraphs of an editor a page may send more line breaks than there are. */
+/**
+ * A text on one line. Between the paragraphs of an editor a page may send more line breaks than there are.
+ */
 const inOneLine = (text: string) => text.replace(/\s+/g, ' ').trim();
 
 const hostOf = (url: string) => URL.parse(url)?.hostname ?? '';

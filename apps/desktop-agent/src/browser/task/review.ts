@@ -37,7 +37,7 @@ export async function reviewProposal(
   return verdict;
 }
 
-/** What sends nothing to the page needs no reviewer. */
+/** The verdict on a step that needs no reviewer, as it sends nothing to the page. */
 function ownVerdict({ status, tool, effect }: BrowserProposal): BrowserReviewVerdict | null {
   if (status !== 'action' || effect !== 'read') return null;
   const harmless = { allowed: true, ready: false, completed: false, effect } as const;

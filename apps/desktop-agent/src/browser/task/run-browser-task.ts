@@ -46,7 +46,10 @@ import type { BrowserTaskOptions } from './types.ts';
 import { recallUnsentPress } from './unsent-presses.ts';
 import { clocksOn } from './what-changed.ts';
 
-/** Turns that send nothing use up no action, so they have a limit of their own. */
+/**
+ * How many turns there may be for each action. Those that send nothing use up none, so they have a limit of
+ * their own.
+ */
 const TURNS_PER_ACTION = 3;
 
 /**
@@ -62,7 +65,8 @@ export async function runBrowserAutomationTask(
   let last: BrowserExecutionProgress = {};
   let settled = false;
 
-  // The watchdog does not wait for a run that it has given up, and that must not be heard any more.
+  // Tells how the run gets on. The watchdog does not wait for one that it has given up, and that must not be
+  // heard any more.
   function onProgress(progress: BrowserExecutionProgress): void {
     if (settled) return;
     last = progress;
@@ -162,7 +166,10 @@ async function resume(state: RunState): Promise<TaskExecution> {
   return takeTurns(run);
 }
 
-/** What was sent by an earlier step is known. The approved one was not begun. */
+/**
+ * The result when the approved step was not begun. What was sent by an earlier one is known then. The
+ * approved one was not begun.
+ */
 const stopUnpressed = (run: RunState, message: string): TaskExecution => ({
   ...stop(run, APPROVAL_STALE.reason, message),
   outcomeUnknown: run.uncertainInput,
@@ -185,8 +192,8 @@ async function findAsReviewed(run: BrowserRun, approval: BrowserApproval): Promi
 }
 
 /**
- * Many rows show their buttons only under the pointer, which the person has moved away to approve. False where the button
- * is there, or nothing is left of what it lay in.
+ * Points again at the row of a button. Many show theirs only under the pointer, which the person has moved
+ * away to approve. False where the button is there, or nothing is left of what it lay in.
  */
 async function pointAgain(
   { hold: { session }, observation: now, signal }: BrowserRun,

@@ -105,7 +105,10 @@ function findChange(
   return changeBeneath({ tool: 'browser_click', args: {}, effect }, reviewed, { ...now, fieldState });
 }
 
-/** What the person goes on writing in another field changes nothing of what is filled in. */
+/**
+ * What was reviewed, without other fields in which the person writes. What they go on writing there changes
+ * nothing of what is filled in.
+ */
 function withoutOthersWritten(
   { args }: Step,
   reviewed: Observation,
@@ -117,7 +120,9 @@ function withoutOthersWritten(
   return reviewed.fieldState.filter(({ target }) => own.has(target) || !written.has(target));
 }
 
-/** Only the one canvas where an action names it, else all of them and the fields. */
+/**
+ * What an action sees of the page: only the one canvas where it names that, else all of them and the fields.
+ */
 function visualState({ url, surfaces, fieldState }: Observation, surface: string | undefined): string {
   const states = surfaceStates(surfaces);
   return JSON.stringify([url, surface ? states.filter(({ id }) => id === surface) : [states, fieldState]]);

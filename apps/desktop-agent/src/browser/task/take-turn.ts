@@ -123,7 +123,10 @@ export async function takeTurn(run: BrowserRun, isLast: boolean): TurnEnd {
   return 'fault' in valid ? refuseAction(run, step, valid) : reviewAndAct(run, valid);
 }
 
-/** What the page asks after an approved press was on no card, and stands before the person, who may take long over it. */
+/**
+ * Leaves a question of the page to the person. What it asks after an approved press was on no card, and
+ * stands before them, who may take long over it.
+ */
 async function leaveQuestionToPerson(run: BrowserRun): Promise<void> {
   const { session } = run.hold;
   if (!run.committed || !session.dialogState || session.dialogState.type === 'alert') return;
@@ -218,7 +221,9 @@ async function reviewAndAct(run: BrowserRun, planned: ValidStep): TurnEnd {
   return act(run, { ...step, maySend }, effect, readKey);
 }
 
-/** After the one commitment of a task. The person has to learn what else was wanted, but not that again. */
+/**
+ * Ends the task before another commitment. The person has to learn what else was wanted, but not that again.
+ */
 function stopBefore(run: BrowserRun, { proposal, diagnostic }: Step, message: string): TaskExecution {
   diagnostic.status = 'blocked';
   const isRepeated = run.task.journal.some(
@@ -271,7 +276,7 @@ async function refuseRepeatedRead(run: BrowserRun, step: Step, key: string): Tur
 
 const MOST_STALE = 5;
 
-/** That the page has moved is not the planner's fault, and costs it no correction. */
+/** Drops a step because the page has moved. That is not the planner's fault, and costs it no correction. */
 async function dropStale(
   run: BrowserRun,
   { proposal: { tool }, diagnostic }: Step,
@@ -382,7 +387,7 @@ async function noteHeldRequest(run: BrowserRun): Promise<boolean> {
   return isFirst;
 }
 
-/** Who then presses it themselves has sent it, and is not asked about it. */
+/** Leaves a press to the person. Who makes it themselves has sent it, and is not asked about it. */
 async function leaveToPerson(run: BrowserRun, { args }: Step, { snapshot }: Observation): Promise<void> {
   const target = args.target ?? focusedReference(snapshot);
   const control = target && (await findElement(run.page, target).catch(() => null));
@@ -480,11 +485,17 @@ async function askWhetherToSend(run: BrowserRun, held: HeldInput): TurnEnd {
   });
 }
 
-/** What waits in a socket, and what leads to a new page, only the page itself can send. */
+/**
+ * Whether a held request can be sent later. What waits in a socket, and what leads to a new page, only the
+ * page itself can send.
+ */
 const canRepeat = ({ requests }: HeldInput) =>
   requests.every(({ headers, method }) => headers && method !== MESSAGE);
 
-/** A chat shows the message at once, and its field is free for the next one. What waits in a socket needs no press. */
+/**
+ * Whether the page has taken in what was held. A chat shows the message at once, and its field is free for
+ * the next one. What waits in a socket needs no press.
+ */
 function isSpent({ observation }: BrowserRun, held: HeldInput): boolean {
   const filled = (fields: FieldState) => fields.filter((field) => holdsText(field) && field.value.trim());
   const left = new Set(filled(observation.fieldState).map(({ target }) => target));
@@ -492,7 +503,10 @@ function isSpent({ observation }: BrowserRun, held: HeldInput): boolean {
   return canRepeat(held) && filled(held.seen.fieldState).some(({ target }) => !left.has(target));
 }
 
-/** Many pages disable a button until the site has answered, which it never does to a request that was held. */
+/**
+ * Whether the page waits for its site. Many disable a button until that has answered, which it never does to
+ * a request that was held.
+ */
 const isBusy = ({ observation }: BrowserRun, held: HeldInput): boolean =>
   canRepeat(held) && referencesOf(held.step.args).some((used) => isOutOfUse(observation.snapshot, used));
 
@@ -652,7 +666,7 @@ function noteRefusedCollection(run: BrowserRun, { args, diagnostic }: Step, fail
   logEvent(run, 'browser_collection_capture_rejected', { category });
 }
 
-/** False when it was used before. */
+/** Uses a way to recover, once. False when it was used before. */
 function useRecovery(
   { recoveriesUsed }: BrowserRun,
   recovery: 'repeated_read' | 'target' | 'cache',

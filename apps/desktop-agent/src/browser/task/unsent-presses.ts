@@ -10,7 +10,10 @@ interface UnsentPress {
   readonly filledIn: TaskRecord['lastChange'];
 }
 
-/** Where the person has written on it too, a page can't be loaded anew, and goes on showing what was never saved. */
+/**
+ * Presses that were never sent, by page. Where the person has written on it too, one can't be loaded anew,
+ * and goes on showing what was never saved.
+ */
 const unsent = new WeakMap<Page, UnsentPress>();
 
 export function noteUnsentPress(

@@ -214,7 +214,10 @@ function changeAround(
   return null;
 }
 
-/** A page that keeps its menu moves it to the next thing on which it is opened. Scrolling changes one of the places only. */
+/**
+ * Whether a menu stands elsewhere. A page that keeps it moves it to the next thing on which it is opened.
+ * Scrolling changes one of the places only.
+ */
 function hasMoved(menu: string, before: SeenPage, now: SeenPage): boolean {
   const placesOf = ({ menus = [] }: SeenPage) => menus.find(({ reference }) => reference === menu)?.at ?? [];
   const after = placesOf(now);
@@ -225,7 +228,7 @@ function hasMoved(menu: string, before: SeenPage, now: SeenPage): boolean {
   return after.length > 0 && !stays;
 }
 
-/** Less than a line, as menus settle when they open. */
+/** How far a menu may move and still be at its place. Less than a line, as menus settle when they open. */
 const SAME_PLACE_PX = 10;
 
 const formOf = (forms: readonly FormReading[], reference: string) =>
@@ -330,7 +333,10 @@ function madeAnew(
   return places;
 }
 
-/** Fields on which an action doesn't work need only hold the same: they are found by their role, name and order. */
+/**
+ * Finds the same fields in another look at the page. Those on which an action doesn't work need only hold the
+ * same: they are found by their role, name and order.
+ */
 function findFieldsAgain(before: SeenPage, now: SeenPage): Replacements {
   const [old, current] = [before, now].map(({ snapshot }) => readLines(snapshot));
   const fieldsOnlyIn = (lines: readonly Line[], others: readonly Line[]) => {
@@ -352,7 +358,9 @@ function findFieldsAgain(before: SeenPage, now: SeenPage): Replacements {
 
 /** What holds one thing of a list, or asks one question. */
 const ENCLOSING = new Set(['listitem', 'row', 'article', 'option', 'treeitem', 'dialog', 'alertdialog']);
-/** A list item that holds a whole page encloses nothing. */
+/**
+ * The longest part that counts as enclosing something. A list item that holds a whole page encloses nothing.
+ */
 const LONGEST_ENCLOSURE = 6000;
 type Line = ReturnType<typeof readLines>[number];
 

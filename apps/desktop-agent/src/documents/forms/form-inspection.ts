@@ -89,7 +89,9 @@ function acceptField(verdict: Verdict, evidence: FormEvidence): ClassifiedField 
   return isConfident && fitsControl ? { ...field, fieldType, documentType } : null;
 }
 
-/** The labels are passed on as they came; only the ids matter here. */
+/**
+ * Whether evidence of a form can be used. The labels are passed on as they came; only the ids matter here.
+ */
 function isUsableEvidence(evidence: unknown): evidence is FormEvidence {
   const { fields } = membersOf(evidence as Unread<FormEvidence>);
   return hasDistinctIds(fields) && fields.length > 0 && fields.every(({ id }) => typeof id === 'string');

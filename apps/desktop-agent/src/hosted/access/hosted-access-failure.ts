@@ -137,7 +137,7 @@ function codeOf(error: unknown, status: number): HostedAccessCode {
   return isTimeout(error) ? 'AUTH_TIMEOUT' : 'AUTH_NETWORK_UNAVAILABLE';
 }
 
-/** Ours, the network library's or the system's. */
+/** Whether an error is a time limit of ours, the network library's or the system's. */
 function isTimeout(error: unknown): boolean {
   const { name, code } = failureFacts(error);
   return name === 'TimeoutError' || /TIMEOUT|TIMEDOUT/.test(`${code} ${errorCode(membersOf(error).cause)}`);

@@ -53,7 +53,10 @@ function readBenefits(value: unknown): AccountStatus['benefits'] {
   return Object.fromEntries(texts);
 }
 
-/** Only decides what is offered: whoever takes the token checks its signature. */
+/**
+ * Whether an identity token is still good. That only decides what is offered: whoever takes the token checks
+ * its signature.
+ */
 function identityTokenIsFresh(token: unknown): boolean {
   const [, claims = ''] = textOf(token).trim().split('.');
   const { exp } = membersOf(parseJson(Buffer.from(claims, 'base64url').toString('utf8')));

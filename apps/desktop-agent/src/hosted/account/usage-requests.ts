@@ -23,7 +23,7 @@ export function createUsageRequests(requestAccount: RequestAccount) {
     return { ...reply.body, available: true };
   }
 
-  /** Fields without a value stay out. */
+  /** Makes what reports something to the service. Fields without a value stay out. */
   const reporter =
     <Fields extends object>(path: `/auth/v1/analytics/${string}`) =>
     (fields: Fields) =>

@@ -59,7 +59,7 @@ export async function decodeGeneratedImage(image: {
   return { bytes, mimeType: 'image/png', width: header.width, height: header.height };
 }
 
-/** The size is bounded before anything is unpacked. */
+/** Reads the header of an image. Its size is bounded before anything is unpacked. */
 function readHeader(bytes: Buffer): ImageHeader | null {
   const isPng =
     bytes.length >= SMALLEST_IMAGE &&

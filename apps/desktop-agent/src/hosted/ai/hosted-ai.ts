@@ -106,7 +106,10 @@ export function createHostedAI(tools: HostedAITools): HostedAI {
   } satisfies HostedAI);
 }
 
-/** What is kept of one account, token and agent must never serve another. */
+/**
+ * The key under which answers are kept. What is kept of one account, token and agent must never serve
+ * another.
+ */
 function cacheScope(broker: Broker | null): string {
   return broker ? digest([broker, currentAgentIdentity(), currentPersonalAgentProfile()]) : '';
 }

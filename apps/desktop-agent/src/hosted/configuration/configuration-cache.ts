@@ -36,7 +36,7 @@ const STORE = {
   version: 4,
   holds: null,
   createDefault: () => NOTHING_CACHED,
-  /** Older formats are not worth carrying over: the service has it all. */
+  /** Drops a file of an older format. Those are not worth carrying over: the service has it all. */
   migrate: (stored: object, version: number) => (version < 4 ? NOTHING_CACHED : stored),
   validate({ bundle }: CachedConfiguration) {
     if (bundle) validateRemoteBundle(bundle);

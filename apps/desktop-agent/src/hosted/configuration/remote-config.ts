@@ -139,14 +139,20 @@ export function createRemoteConfig(options: RemoteConfigOptions): RemoteConfig {
     asker = next;
   }
 
-  /** Every hosted feature asks this before its work, so it must cost nothing. */
+  /**
+   * Whether the configuration is in force. Every hosted feature asks this before its work, so it must cost
+   * nothing.
+   */
   async function isInForce(): Promise<boolean> {
     const { binding } = await identify(getAIBrokerConfig(env)).catch(() => NOBODY);
     if (!binding || binding !== asker.binding || status.error || !isAhead(status.expiresAt)) return false;
     return productPolicy.getDesktopProductPolicy() !== null;
   }
 
-  /** What was signed with another key, or has run out, must be sent anew and not merely confirmed. */
+  /**
+   * The kept configuration, if it can still be confirmed. What was signed with another key, or has run out,
+   * must be sent anew.
+   */
   function acceptable(cached: CachedConfiguration): CachedConfiguration {
     return cached.bundle && applied.accepts(cached.bundle) ? cached : NOTHING_CACHED;
   }
@@ -163,7 +169,7 @@ export function createRemoteConfig(options: RemoteConfigOptions): RemoteConfig {
     }
   }
 
-  /** The service refused this identity. For want of a valid token that may be mended, once. */
+  /** Notes that the service refused this identity. For want of a valid token that may be mended, once. */
   async function giveUp(
     refusal: keyof typeof REFUSALS,
     recoversAccess: boolean,

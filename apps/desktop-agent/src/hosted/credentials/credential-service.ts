@@ -10,7 +10,10 @@ export function credentialService(name: string, env: EnvironmentVariables): Cred
   return service ?? null;
 }
 
-/** Whoever works on the product keeps the account on their own service apart from the real one. */
+/**
+ * Whether the service is a developer's own. Whoever works on the product keeps the account there apart from
+ * the real one.
+ */
 function usesLocalService(env: EnvironmentVariables): boolean {
   if (env.ORVAN_SOURCE_DESKTOP !== '1' || env.ORVAN_ENV !== 'local') return false;
   const url = URL.parse(env.ORVAN_AI_BROKER_URL ?? '');

@@ -23,7 +23,7 @@ export function createGoogleCredential(
   { getCredential, deleteCredential }: CredentialAccess,
   saveCredential: SaveCredential,
 ) {
-  /** Calendar once had a sign-in of its own. */
+  /** The credential for Google's apps. Calendar once had a sign-in of its own. */
   async function getGoogleWorkspaceOAuthCredential(): Promise<GoogleWorkspaceCredentialInput | null> {
     return (await getCredential('google_workspace')) ?? getCredential('google_calendar');
   }

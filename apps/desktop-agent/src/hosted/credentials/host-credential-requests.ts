@@ -17,7 +17,7 @@ export type RequestCredential = (
 /** Waits before asking again a host that is still starting. */
 const STARTING_PAUSES_MS = [500, 1500, 3000];
 const ANSWER_TIMEOUT_MS = 30_000;
-/** The system may ask the user first, who takes whatever time it takes. */
+/** Operations that may take any time. The system may ask the user first, who takes whatever time it takes. */
 const INTERACTIVE: ReadonlySet<CredentialOperation> = new Set(['get', 'set', 'setup-verify']);
 
 /** Asks the host, which alone can reach the system's protected storage, and fails as the host says. */

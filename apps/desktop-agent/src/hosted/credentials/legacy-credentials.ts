@@ -93,7 +93,7 @@ async function readItems(path: string): Promise<JsonRecord> {
   return isRecord(document) ? credentialItems(document) : {};
 }
 
-/** The file goes with its last secret. */
+/** Removes secrets from a file, which goes with its last one. */
 function removeItems(path: string, services: readonly CredentialService[]): Promise<void> {
   return queue.run(path, async () => {
     const items = Object.entries(await readItems(path));

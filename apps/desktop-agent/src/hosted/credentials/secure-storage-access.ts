@@ -8,7 +8,10 @@ export function createSecureStorageAccess({ status, enable, verify }: SecureStor
 
     verifySecureStorageAccess: (): Promise<void> => verify(),
 
-    /** Only for something the user has just done: the system may ask. */
+    /**
+     * Asks for access to the protected storage. Only for something the user has just done: the system may
+     * ask.
+     */
     async requestSecureStorageAccess(): Promise<void> {
       if ((await status()).enabled || (await enable()).enabled) return;
       throw codedError(

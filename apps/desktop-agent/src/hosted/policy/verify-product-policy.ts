@@ -5,7 +5,7 @@ import {
   validateDesktopProductPolicy,
 } from '#shared/policy/desktop-product-policy.ts';
 
-/** 64 bytes in base64. */
+/** The form of a signature: 64 bytes in base64. */
 const SIGNATURE = /^[A-Za-z0-9+/]{86}==$/;
 const CLOCK_TOLERANCE_MS = 60_000;
 const LONGEST_LIFETIME_MS = 7 * 86_400_000;

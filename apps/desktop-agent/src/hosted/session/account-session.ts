@@ -81,7 +81,7 @@ export function createAccountSession(tools: AccountSessionTools): AccountSession
   const timer = createRefreshTimer(schedule, refreshInTime);
   let pending: Promise<HostedAccess> | null = null;
   let recoveryRequired = false;
-  /** Created, but not yet stored: to be stored later, not created again. */
+  /** An enrolment that was made, but not yet stored: to be stored later, not made again. */
   let uncommitted: (Enrollment & { readonly receivedAt: number }) | null = null;
 
   async function restoreBrokerAccess(options: RestoreOptions = {}): Promise<HostedAccess> {
@@ -208,7 +208,10 @@ export function createAccountSession(tools: AccountSessionTools): AccountSession
     throw Object.assign(error as Error, { code: 'AUTH_SESSION_REVOKED' });
   }
 
-  /** A service that is out of reach for a moment takes no access away that it gave. */
+  /**
+   * Whether access outlasts a failure. A service that is out of reach for a moment takes none away that it
+   * gave.
+   */
   function canRetainAccess({ forceRefresh, token, isCurrent }: Attempt, error: unknown): boolean {
     return !forceRefresh && isTransient(error) && isCurrent() && !resets.size && accessToken.isValid(token);
   }

@@ -62,7 +62,7 @@ const MEET_READS = 3;
 const MEET_PAUSE_MS = 500;
 const MOST_REMEMBERED = 200;
 
-/** Google's tool server names an event itself: its id for each plan's. */
+/** The file with the ids of events. Google's tool server names an event itself: its id for each plan's. */
 const SERVER_IDS: VersionedStoreOptions<{ eventIds: Record<string, string> }> = {
   version: 1,
   holds: null,
@@ -218,7 +218,10 @@ export function createApiInvites(account: GoogleAccount, calendar: CalendarEvent
     }
   }
 
-  /** Once the tool server was asked, the API never is: whatever goes wrong is thrown. */
+  /**
+   * Makes the event through the tool server. Once that was asked, the API never is: whatever goes wrong is
+   * thrown.
+   */
   async function createWithMcp(invitation: Invitation, session: CalendarMcpSession): Promise<Made> {
     const { start, end } = invitation.timing;
     const times = { startTime: start.dateTime, endTime: end.dateTime, timeZone: start.timeZone };
@@ -262,12 +265,17 @@ function needOf({ accountEmail }: Invitation, readOnly = false) {
   return { permissions: ['calendar'], readOnly, expectedAccountEmail: accountEmail } as const;
 }
 
-/** HTML knows these signs also without a semicolon: a link with "&region=" would become another one. */
+/**
+ * Names of signs that HTML knows also without a semicolon: a link with "&region=" would become another one.
+ */
 const SHORT_SIGNS =
   '[AEIOUaeiou](?:acute|circ|grave|uml)|[ANOano]tilde|[Aa]ring|[Cc]cedil|[Oo]slash|[Yy]acute|AElig|aelig|ETH|eth|THORN|thorn|szlig|yuml|AMP|amp|COPY|copy|GT|gt|LT|lt|QUOT|quot|REG|reg|brvbar|cedil|cent|curren|deg|divide|frac(?:12|14|34)|iexcl|iquest|laquo|macr|micro|middot|nbsp|not|ord[fm]|para|plusmn|pound|raquo|sect|shy|sup[123]|times|uml|yen';
 const READ_AS_HTML = new RegExp(`&(?=#?\\w+;|#[xX]?\\d|${SHORT_SIGNS})|<(?=[A-Za-z/!?])`, 'g');
 
-/** Google reads a description as HTML. Guests with another calendar see the text as it is sent, so little is escaped. */
+/**
+ * A text as a description is sent. Google reads that as HTML. Guests with another calendar see the text as it
+ * is sent, so little is escaped.
+ */
 const asWritten = (text: string) => text.replace(READ_AS_HTML, escapeHtml);
 
 function eventContent({ title, description, attendees }: Invitation) {

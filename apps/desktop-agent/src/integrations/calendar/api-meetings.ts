@@ -210,7 +210,10 @@ function googleCalendarApiMeeting(event: CalendarEvent, day: DayBounds, timeZone
     .map((time) => (allDay ? Number.NaN : calendarEndpointInstant(time, timeZone)))
     .map((instant) => (Number.isNaN(instant) ? null : new Date(instant)));
   const clock = (instant: Date) => instant.toLocaleTimeString('en-US', { timeZone, timeStyle: 'short' });
-  /** A meeting may have begun the day before, and may end on a later one. */
+  /**
+   * The minutes of an instant on the day. A meeting may have begun the day before, and may end on a later
+   * one.
+   */
   const minutes = (instant: Date | null) => {
     if (!instant) return null;
     const beyond = instant.getTime() - Date.parse(day.timeMax);
@@ -246,7 +249,10 @@ function googleCalendarApiMeeting(event: CalendarEvent, day: DayBounds, timeZone
   };
 }
 
-/** Of a meeting that has begun the day before, its start would read as this evening's. */
+/**
+ * When a meeting is, as the day shows it. The start of one that has begun the day before would read as this
+ * evening's.
+ */
 function timeOnDay(start: Date, end: Date | null, day: DayBounds, clock: (instant: Date) => string): string {
   if (start.getTime() >= Date.parse(day.timeMin)) return clock(start);
   return end && end.getTime() < Date.parse(day.timeMax) ? `until ${clock(end)}` : 'All day';

@@ -63,7 +63,7 @@ export function createCalendar(runtime: Runtime, account: GoogleAccount, mcp: Go
     );
   });
 
-  /** Late in the day, the next meeting is tomorrow's. */
+  /** Reads the meetings. Late in the day, the next one is tomorrow's. */
   async function read(wish: CalendarRead): Promise<CalendarMeetingsResult> {
     const today = await readDay(wish);
     const isFound = !today.ok || listOf(today.meetings).length > 0;
@@ -93,18 +93,21 @@ export function createCalendar(runtime: Runtime, account: GoogleAccount, mcp: Go
     normalizeQuery: (parameters) => ai.normalizeCalendarQueryWithBackend(parameters, 'calendar_widget'),
   });
 
-  /** For what we write there ourselves, by whichever way. */
+  /** Notes that we have changed the calendar ourselves, by whichever way. */
   function calendarChanged(): void {
     service.calendarChanged();
     host.send({ type: 'orvan-calendar:changed' });
   }
 
-  /** Whatever is said to have come of it: an invitation whose reply was lost may be there. */
+  /**
+   * Makes a change of the calendar known, whatever is said to have come of it: an invitation whose reply was
+   * lost may be there.
+   */
   function changingCalendar<Args extends unknown[], Result>(work: (...args: Args) => Promise<Result>) {
     return (...args: Args) => work(...args).finally(calendarChanged);
   }
 
-  /** For private sessions and single steps, which leave nothing in the cache. */
+  /** Gives a task the meetings. Private sessions and single steps leave nothing in the cache. */
   const getCalendarMeetings: ExecuteAction = async ({ parameters, runtime: given, turn }) =>
     withAgenda(
       await read({

@@ -107,7 +107,7 @@ export function createCalendarEvents(
     }
   }
 
-  /** Null when it cannot be read, or when another one is given. */
+  /** Reads an event. Null when that fails, or when another one is given. */
   async function readEvent(
     eventId: string,
     need: AccessNeed,

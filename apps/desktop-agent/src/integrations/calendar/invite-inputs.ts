@@ -94,7 +94,10 @@ export function createInviteInputs(
     return { planned: { ...planned, task: { ...sourced, ...prepared.partialInputs } }, error: prepared };
   }
 
-  /** A draft that is whole stays as it is, unless something was read to change it. */
+  /**
+   * Makes a task's inputs an invitation. A draft that is whole stays as it is, unless something was read to
+   * change it.
+   */
   async function prepareCalendarInviteTask(task: TaskInputs, said: Said = {}): Promise<PreparedInputs> {
     const isSettled = !task.isReadAnew && calendarInviteDraftFields(task);
     return isSettled ? { ok: true, inputs: task } : extractTask(task, said);
@@ -225,7 +228,10 @@ function mailHeaders(metadata: UnreadMembers<MailMetadata>): JsonRecord {
   return { ...pick(metadata, ['provider', 'threadId', 'subject']), messages };
 }
 
-/** A description may be empty, but not missing. The rest the draft itself needs. */
+/**
+ * Whether an invitation has all that it needs. A description may be empty, but not missing. The rest the
+ * draft itself needs.
+ */
 function isWhole(inputs: Invite['inputs']): boolean {
   const { description, addGoogleMeet } = inputs;
   return (

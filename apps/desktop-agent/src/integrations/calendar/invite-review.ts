@@ -95,7 +95,10 @@ export async function sendReviewedInvitation(
   return askedAgain(await reviewInvitation(invites, ofAccount, otherAccountNote(email)), ofAccount);
 }
 
-/** The plan as it is, if nothing but a sign-in or a moment's trouble has kept it from being sent. */
+/**
+ * The result with the plan as it is, to be approved again, if nothing but a sign-in or a moment's trouble has
+ * kept it from being sent.
+ */
 function askedAgain(execution: TaskExecution, plan: InvitationPlan): TaskExecution {
   const event = canStillRun(execution) && googleCalendarInvitationReview(plan);
   if (!event) return execution;

@@ -41,7 +41,7 @@ export function minuteOfDay(instant: number, timeZone = systemCalendarTimeZone()
   return Math.floor(wallTimeAt(instant, timeZone) / 60_000) % DAY_MINUTES;
 }
 
-/** What lasts all day is next only when no timed meeting is left. */
+/** The meeting that comes next. What lasts all day is that only when no timed meeting is left. */
 export function nextUpcomingCalendarMeeting(
   meetings: readonly CalendarMeeting[],
   { dayOffset, now, timeZone, productPolicy }: NextMeetingOptions,
@@ -102,7 +102,10 @@ export function withAgenda(result: CalendarMeetingsResult): CalendarMeetingsResu
   return { ...result, output: { message: lines.filter(Boolean).join('\n'), ...details } };
 }
 
-/** For a question about them. A place that is a link lets anybody in, and stays out of what is told. */
+/**
+ * A meeting's place and guests, for a question about them. A place that is a link lets anybody in, and stays
+ * out of what is told.
+ */
 function placeAndGuests({ title, location, attendees = [] }: CalendarMeeting) {
   const guests = attendees
     .filter(({ self }) => !self)

@@ -50,13 +50,19 @@ export type CalendarPage = ReturnType<typeof createCalendarPage>;
 const LOCK_WAIT_MS = 15_000;
 const RENDERING = { looks: 40, everyMs: 200 };
 const DETAILS = { mostEntries: 12, timeoutMs: 1500 };
-/** The widget asks every few seconds while a sign-in is open, and a probe loads a whole page. */
+/**
+ * How long to rest after a probe. The widget asks every few seconds while a sign-in is open, and a probe
+ * loads a whole page.
+ */
 const PROBE_REST_MS = 20_000;
 
 export function createCalendarPage({ ai, browser, operations }: CalendarPageTools) {
   let nextProbeAt = 0;
 
-  /** A page of its own, unseen and closed afterwards: the user's Calendar tab is never moved. */
+  /**
+   * Does something on a page of Calendar that is its own, unseen and closed afterwards: the user's Calendar
+   * tab is never moved.
+   */
   async function onCalendarPage<Result>(runtime: BrowserRuntime, work: (page: Page) => Promise<Result>) {
     const page = await browser.createPage(runtime, { owner: 'task' });
     try {
@@ -100,7 +106,7 @@ export function createCalendarPage({ ai, browser, operations }: CalendarPageTool
     return scope === 'next' ? nextMeetingResultFromDay(result, { dayOffset, now: Date.now() }) : result;
   }
 
-  /** Null where the page proves neither meetings nor an empty day. */
+  /** The meetings that a page shows. Null where it proves neither any nor an empty day. */
   async function readDay(page: Page, date: string, read: CalendarRead): Promise<CalendarMeeting[] | null> {
     const events = await renderedEvents(page, date);
     if (!events?.length) return events && [];
@@ -155,7 +161,7 @@ export function createCalendarPage({ ai, browser, operations }: CalendarPageTool
   return Object.freeze({ readMeetings, checkGoogleCalendarConnection });
 }
 
-/** Who is not signed in is sent away from these addresses. */
+/** Whether a page shows the calendar. Who is not signed in is sent away from these addresses. */
 export function showsCalendar(page: Page): boolean {
   const url = URL.parse(page.url());
   return url?.hostname === GOOGLE.calendarHost && /^\/calendar\/(?:u\/\d+\/)?r(?:\/|$)/.test(url.pathname);
@@ -186,7 +192,7 @@ async function renderedEvents(page: Page, date: string): Promise<CalendarBrowser
   return null;
 }
 
-/** Without the hosted AI only what carries its own timestamp is a meeting. */
+/** The meetings that can be read without the hosted AI: only what carries its own timestamp is one. */
 function structuredMeetings(events: readonly CalendarBrowserEvent[]): CalendarMeeting[] | null {
   const meetings = events.flatMap((event) => {
     const stamp = event.dateTime ?? '';

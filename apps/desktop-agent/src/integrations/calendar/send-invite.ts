@@ -101,8 +101,8 @@ export function createSendInvite(tools: SendInviteTools): ExecuteAction {
   }
 
   /**
-   * A changed invitation takes the place of the earlier one: whoever pressed "Save" there would send that, too. What the
-   * person has written in the form stays.
+   * The page for an invitation's form. A changed one takes the place of the earlier one: whoever pressed
+   * "Save" there would send that, too. What the person has written in the form stays.
    */
   async function formPage(runtime: BrowserRuntime, turn: ActionRequest['turn']): Promise<BrowserPage> {
     const earlier = turn.isContinued && turn.pendingTask && forms.get(formKey(turn, turn.pendingTask));

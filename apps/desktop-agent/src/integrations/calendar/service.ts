@@ -77,9 +77,12 @@ export function createCalendarService(options: CalendarServiceOptions) {
   const snapshots = createCalendarSnapshots(options.rootDir, now);
   const cache = new Map<string, CacheEntry>();
   const pending = new Map<string, { request: Promise<CalendarMeetingsResult>; complete: boolean }>();
-  /** Rises when the connection changes: what was read before is never kept. */
+  /** A number that rises when the connection changes: what was read before is never kept. */
   let generation = 0;
-  /** Rises when we have changed the calendar: a read that began before is answered, but not kept. */
+  /**
+   * A number that rises when we have changed the calendar: a read that began before is answered, but not
+   * kept.
+   */
   let changes = 0;
   const inTurn = createSequence();
   let isUsed = false;
@@ -219,7 +222,7 @@ export function createCalendarService(options: CalendarServiceOptions) {
     await snapshots.clear().catch(ignore);
   }
 
-  /** For what we write there ourselves. */
+  /** Forgets what was read, as we have changed the calendar ourselves. */
   function calendarChanged(): void {
     changes++;
     cache.clear();
@@ -243,7 +246,10 @@ export function createCalendarService(options: CalendarServiceOptions) {
     return withCache(result, 'day', { hit: true, date, cachedAt, expiresAt, stale: expiresAt <= now() });
   }
 
-  /** That there is a fresh agenda to suggest something from, once the user has shown interest in the calendar. */
+  /**
+   * Tells that there is a fresh agenda to suggest something from, once the user has shown interest in the
+   * calendar.
+   */
   function suggestionContext(): { readonly available: true; readonly cachedAt: string } | null {
     if (!isUsed || !productPolicy.getDesktopProductPolicy()?.calendarCache) return null;
     const fresh = [...cache.values()].filter((entry) => expiryOf(entry, entry.scope) > now());

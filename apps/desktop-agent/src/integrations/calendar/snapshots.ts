@@ -40,7 +40,7 @@ export function createCalendarSnapshots(rootDir: string, now: () => number) {
   const file = join(rootDir, 'data', 'calendar-snapshots.local.json');
   const keyOf = (dayOffset: number, slots: readonly string[]) =>
     JSON.stringify([localDateKey(now(), dayOffset), systemCalendarTimeZone(), slots]);
-  /** Of today or tomorrow in this time zone, whatever its slots. */
+  /** Whether a key is of today or tomorrow in this time zone, whatever its slots. */
   const isCurrent = (key: string) => [0, 1].some((day) => key.startsWith(keyOf(day, []).slice(0, -2)));
 
   return Object.freeze({

@@ -163,7 +163,10 @@ async function* codexEvents(turn: CodexTurn, signal: AbortSignal): AsyncGenerato
   }
 }
 
-/** Node's own reader of lines also ends one at a soft line break (U+2028), which JSON leaves within a text. */
+/**
+ * The lines of an output. Node's own reader also ends one at a soft line break (U+2028), which JSON leaves
+ * within a text.
+ */
 async function* linesOf(output: Readable): AsyncGenerator<string> {
   let rest = '';
   for await (const chunk of output.setEncoding('utf8')) {

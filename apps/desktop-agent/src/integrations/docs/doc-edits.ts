@@ -111,7 +111,10 @@ function reviewableEdit(
   return { ...edit, replacement_text, replacement_html };
 }
 
-/** Only the first place is changed, and another may be meant. Once asked for more of its line, a whole line is enough. */
+/**
+ * Whether a passage stands in several places. Only the first one is changed, and another may be meant. Once
+ * asked for more of its line, a whole line is enough.
+ */
 function isAmbiguous(found: string, text: string, isRepair: boolean): boolean {
   const at = text.indexOf(found);
   if (!text.includes(found, at + found.length)) return false;

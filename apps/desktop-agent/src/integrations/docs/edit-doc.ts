@@ -160,7 +160,10 @@ export async function proposeImage(
   );
 }
 
-/** The editor adds to its address. Whoever has gone elsewhere meanwhile is asked about the document all the same. */
+/**
+ * The document's address as the page has it now. The editor adds to that. Whoever has gone elsewhere
+ * meanwhile is asked about the document all the same.
+ */
 function addressNow(page: Page, opened: string): string {
   const now = page.url();
   return googleDocumentId(now) === googleDocumentId(opened) ? now : opened;
@@ -201,7 +204,10 @@ export const applyReviewedChange: RunPlanStep = async (step, stage) => {
 
 const isOpen = ({ page, documentId }: DocumentStage) => googleDocumentId(page.url()) === documentId;
 
-/** Whoever asked again at once would mean the document that is open instead. */
+/**
+ * The refusal when the document isn't open any more. Whoever asked again at once would mean the one that is
+ * open instead.
+ */
 const notOpen = () =>
   new StepRefused('google_doc_required', 'Open the reviewed Google Doc and ask again. Nothing was changed.', {
     retryable: false,
@@ -279,7 +285,10 @@ async function paste({ page, documentId }: DocumentStage, content: PastedContent
   await page.evaluate(useOwnClipboard, { type: 'paste', documentId, ...content } as const);
 }
 
-/** Only reads, and never writes again: the editor saves a moment after the input. */
+/**
+ * Waits until the document shows the change. It only reads, and never writes again: the editor saves a moment
+ * after the input.
+ */
 async function verify({ page, renew }: StepStage, showsChange: () => Promise<boolean>): Promise<void> {
   for (let read = 1; !(await showsChange()); read++) {
     if (read === VERIFICATION.reads) throw new Error('The document does not show the change.');

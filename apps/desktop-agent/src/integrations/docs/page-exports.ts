@@ -16,7 +16,7 @@ export const LONGEST_DOCUMENT = 120_000;
 
 const LARGEST_EXPORT = 2 * 1024 * 1024;
 const EDITABLE = "[role='textbox'][contenteditable='true']";
-/** Less visible text than this is the editor's own labels. */
+/** The least visible text of a document. Less is the editor's own labels. */
 const TELLING_TEXT = 80;
 
 const nothing = () => {
@@ -65,7 +65,7 @@ export async function loadInSession(
   });
 }
 
-/** Null where Google refuses the export, or sends a sign-in page in its place. */
+/** The exported text. Null where Google refuses the export, or sends a sign-in page in its place. */
 async function exportedText(page: Page, url: string, timeoutMs: number): Promise<string | null> {
   const inPage = () => page.evaluate(fetchExportText, { url, timeoutMs }).catch(() => '');
   const text =

@@ -80,7 +80,7 @@ function documentName(requested: unknown): string {
   return parseWebUrl(requested) || !plainTitle(name) ? '' : name.replace(/^[\s“”"']+|[\s“”"']+$/g, '');
 }
 
-/** Without case, quotes and the like, which people don't repeat. */
+/** A title without case, quotes and the like, which people don't repeat. */
 const plainTitle = (text: string) =>
   text
     .normalize('NFKC')

@@ -31,7 +31,7 @@ export function readOpenConversation() {
     element.getClientRects().length > 0 && getComputedStyle(element).visibility === 'visible';
   const only = <Item>(items: readonly Item[]) => (items.length === 1 ? items[0] : undefined);
   const textOf = (element?: HTMLElement) => element?.innerText.trim() ?? '';
-  /** What a sender writes into the body must not pass for a header. */
+  /** Gmail's own elements. What a sender writes into the body must not pass for a header. */
   const own = (within: ParentNode | null | undefined, selector: string) =>
     all(within, selector).filter((element) => !element.closest('.a3s'));
   const contactsOf = (chips: readonly HTMLElement[]): MailContact[] =>

@@ -21,7 +21,10 @@ const NEEDS_GRANT = 'Sending separate emails needs a connected Google account. N
 
 const MOST_ROWS_NAMED = 10;
 
-/** Once its mails are told one by one, a sheet's own text would only hide what the next message changes. */
+/**
+ * Inputs that forget the sheet. Once its mails are told one by one, its own text would only hide what the
+ * next message changes.
+ */
 const WITHOUT_SHEET = { url_or_query: null, subject: null, body: null, sheetRecipients: null };
 
 const hasSheetText = ({ subject, body, url_or_query: address }: TaskInputs) =>
@@ -102,7 +105,9 @@ export function createSendEmail({
     return reviewRequest(plan, `${review} Nothing has been sent.`);
   }
 
-  /** Without a grant the agent writes the mail on Gmail's page, and asks there before it presses Send. */
+  /**
+   * Sends a mail on Gmail's page. Without a grant the agent writes it there, and asks before it presses Send.
+   */
   async function inMailbox({ action, parameters, runtime, turn }: ActionRequest): Promise<TaskExecution> {
     const checked = normalizeGmailMessages(parameters, productPolicy);
     if (!checked.ok) return { ...checked, action };

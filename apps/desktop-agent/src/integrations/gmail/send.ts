@@ -25,7 +25,10 @@ type Policy = Pick<ProductPolicy, 'requireFeatureProductPolicy'>;
 
 export type GmailSending = ReturnType<typeof createGmailSending>;
 
-/** Without the characters by which a header tells one address from the next, or from a name or a comment. */
+/**
+ * A part of an address, without the characters by which a header tells one from the next, or from a name or a
+ * comment.
+ */
 const PLAIN = String.raw`[^\s\p{Cc}@,;:<>()[\]\\"]+`;
 const ADDRESS = new RegExp(`^${PLAIN}@${PLAIN}\\.${PLAIN}$`, 'u');
 /** What a sign-in has to give before mail can be sent. */
@@ -40,7 +43,10 @@ export function emailAddressOf(value: unknown): string {
 const GREETING =
   /^(\s*(?:hi|hey|hello|hallo|dear|good (?:morning|afternoon|evening)))\s+(\p{L}+)(?=\s*[,!:\n])/iu;
 
-/** A message to several people goes to each of them by itself, and "Hi Ana" only to Ana. */
+/**
+ * A message for each recipient. One to several people goes to each of them by itself, and "Hi Ana" only to
+ * Ana.
+ */
 function forEachOne(message: TaskInputs): TaskInputs[] {
   const named = message.recipient || message.email;
   const people: readonly unknown[] = Array.isArray(named) ? named : textOf(named).split(/[,;]/);
@@ -58,11 +64,17 @@ function forEachOne(message: TaskInputs): TaskInputs[] {
   }));
 }
 
-/** Models begin a letter with its subject, and often its recipient, which have fields of their own. */
+/**
+ * The subject at the head of a letter. Models begin one with that, and often its recipient, which have fields
+ * of their own.
+ */
 const SUBJECT_LINE =
   /^\s*(?:[*_#]*\s*(?:to|an|à|para|a|宛先)[*_]*\s*[:：].*\n\s*)?[*_#]*\s*(?:subject|betreff|objet|asunto|oggetto|件名)[*_]*\s*[:：].*\n\s*\n/i;
 
-/** And end it with "[Your Name]", which nobody is to read: the mail says whom it is from. */
+/**
+ * A name that nobody has filled in. Models end a letter with "[Your Name]", which nobody is to read: the mail
+ * says whom it is from.
+ */
 const NO_NAME =
   /\n(?:[*_ ]*\[[^\]\n]*\b(?:name|nom|nombre|nome|naam)\b[^\]\n]*\][*_ ]*)(?:\n[*_ ]*\[[^\]\n]{1,40}\][*_ ]*)*\s*$/i;
 
@@ -347,7 +359,10 @@ function rawMessage({
   return Buffer.from(lines.join('\r\n')).toString('base64url');
 }
 
-/** Whatever is long, not plain ASCII or looks encoded goes as encoded words, each of whole characters and on a line. */
+/**
+ * A text as a header takes it. Whatever is long, not plain ASCII or looks encoded goes as encoded words, each
+ * of whole characters and on a line.
+ */
 function headerText(text: string): string {
   if (/^[ -~]{1,68}$/.test(text) && !text.includes('=?')) return text;
   const words = text.match(/.{1,9}/gsu) ?? [];

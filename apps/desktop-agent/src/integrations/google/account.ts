@@ -149,9 +149,15 @@ export function createGoogleAccount(options: GoogleAccountOptions): GoogleAccoun
   const redirectUri = googleCalendarRedirectUri({ origin: options.serverOrigin });
   const transitions = createFileQueue();
   let authorization: Authorization = { status: 'idle', permissions: [] };
-  /** Rises with every new grant and every disconnection; a refresh of an older one changes nothing. */
+  /**
+   * A number that rises with every new grant and every disconnection; a refresh of an older one changes
+   * nothing.
+   */
   let revision = 0;
-  /** Google no longer takes the stored grant for what it was. Only a new one ends that, not a sign-in that is begun. */
+  /**
+   * Whether Google no longer takes the stored grant for what it was. Only a new one ends that, not a sign-in
+   * that is begun.
+   */
   let isGrantRefused = false;
 
   const config = () => googleCalendarOAuthConfig(env, rootDir);

@@ -151,7 +151,10 @@ export function createGoogleMcp(account: GoogleAccount, rootDir: string) {
     }
   }
 
-  /** A public catalog does not prove that the project is admitted to the server; a read does. Null when it is. */
+  /**
+   * Why a server can't be used yet. A public catalog does not prove that the project is admitted to it; a
+   * read does. Null when it is.
+   */
   async function probe(
     connection: Connection,
     tools: readonly { readonly name: string }[],

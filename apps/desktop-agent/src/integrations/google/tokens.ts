@@ -96,7 +96,10 @@ function withTokens(
   };
 }
 
-/** The token comes straight from the token endpoint over TLS, which stands for its signature. */
+/**
+ * The address of the account that has signed in. The token comes straight from the token endpoint over TLS,
+ * which stands for its signature.
+ */
 function googleIdentityEmail(idToken: string, { config, nonce }: AuthorizationRequest): string | null {
   const claims = jsonRecordOf(Buffer.from(idToken.split('.')[1] ?? '', 'base64url').toString());
   const email = textOf(claims.email).trim().toLowerCase();

@@ -216,7 +216,7 @@ export async function searchJiraIssueAssigneeWithApi(
   };
 }
 
-/** A search is posted, but changes nothing: one whose reply is lost may be made again. */
+/** Searches for issues. That is posted, but changes nothing: one whose reply is lost may be made again. */
 function search(session: JiraApiSession, jql: string, maxResults: number, fields: readonly string[]) {
   const request = { method: 'POST', path: '/rest/api/3/search/jql', body: { jql, maxResults, fields } };
   return requestJiraApi(session, request, { effect: 'read' });
@@ -265,7 +265,7 @@ function statusPhrase({ status, statusText }: JiraApiResponse, withoutReason = '
   return `${status} ${statusText || withoutReason}`.trim();
 }
 
-/** Without any reply, neither the credentials nor a status say what to do. */
+/** Says why something failed. Without any reply, neither the credentials nor a status say what to do. */
 function explained({ status }: JiraApiResponse, failure: string): string {
   return status === 0 ? 'Jira could not be reached. Check your connection, then try again.' : failure;
 }

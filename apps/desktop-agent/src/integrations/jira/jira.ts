@@ -36,7 +36,10 @@ export function createJira(runtime: Runtime, workInBrowser: ExecuteAction) {
   const questions = createJiraQuestions(runtime);
   const summarize: SummarizeSprint = (facts) => ai.requestAIOperation('summarizeJiraSprint', facts);
 
-  /** A token typed into the message serves that one turn. A saved one that cannot be read is as good as none. */
+  /**
+   * Opens a session with the user's token. One that was typed into the message serves that one turn. A saved
+   * one that cannot be read is as good as none.
+   */
   async function openSession({
     inlineJiraCredential: typed,
   }: ActionRequest['turn']): Promise<JiraApiSession | null> {
@@ -64,7 +67,7 @@ export function createJira(runtime: Runtime, workInBrowser: ExecuteAction) {
       return { action, ...done, ...(asksInChat && { reason: 'jira_credential_required' }) };
     };
 
-  /** Without the API, a Jira site that the user has open or names serves. */
+  /** Does a task without the API: a Jira site that the user has open or names serves. */
   function withoutApi(request: ActionRequest, task: JsonRecord, message: string) {
     const { parameters, turn } = request;
     const site = jiraSiteOrigin(parameters.url_or_query) ?? jiraSiteOrigin(turn.activeBrowserUrl);
@@ -184,14 +187,17 @@ export function createJiraRoutes({ credentials }: Pick<Runtime, 'credentials'>):
   });
 }
 
-/** Only Atlassian's own refusal counts: without a network the token may still be right. */
+/**
+ * Fails when Jira refuses the token. Only Atlassian's own refusal counts: without a network the token may
+ * still be right.
+ */
 async function refuseUnknownToken(session: JiraApiSession): Promise<void> {
   const { status } = await requestJiraApi(session, { path: '/rest/api/3/myself' }, { timeoutMs: 8000 });
   if (status === 401)
     throw new Error('Atlassian doesn’t accept this email and API token. Check both, or create a new token.');
 }
 
-/** A skill has chosen its route before it comes here. */
+/** How a request is to be done. A skill has chosen its route before it comes here. */
 function asking({ runtime, turn, parameters }: ActionRequest, session: JiraApiSession | null): Asking {
   const { route } = membersOf(parameters.route);
   return { runtime, turn, session, ...((route === 'api' || route === 'browser') && { route: { route } }) };

@@ -23,7 +23,10 @@ const OPENING = { waitUntil: 'domcontentloaded', timeout: 30_000 } as const;
 const PROJECT_MARK = /\s*(Space\s*[·•-]\s*Jira|Jira project).*$/i;
 const MOST_PROJECTS = 30;
 
-/** The page stands beside the task, which goes on once it shows something else. */
+/**
+ * The answer that asks for a sign-in. The page stands beside the task, which goes on once it shows something
+ * else.
+ */
 const SIGN_IN_REQUEST = {
   ok: false,
   reason: 'jira_login_required',
@@ -195,7 +198,10 @@ async function firstPresent(locators: readonly Locator[]): Promise<Locator | nul
 
 const textOfPage = (page: Page, timeout: number) => page.innerText('body', { timeout }).catch(() => '');
 
-/** Whoever is not signed in is led away from the page, by its scripts too. There is nothing to wait for then. */
+/**
+ * Waits until the page is there, or turns out to be a sign-in. Whoever is not signed in is led away from it,
+ * by its scripts too. There is nothing to wait for then.
+ */
 async function signInOr(page: Page, isThere: Promise<unknown>): Promise<void> {
   const isLedAway = page.waitForURL(isSignInAddress, { timeout: 30_000, waitUntil: 'commit' });
   await Promise.race([isLedAway.catch(ignore), isThere]);

@@ -50,7 +50,10 @@ export async function listJiraProjectsViaMcp({
   };
 }
 
-/** Nobody reviews this call, so the tool must say that it only reads, or be named for listing projects. */
+/**
+ * The tool that lists projects. Nobody reviews this call, so it must say that it only reads, or be named for
+ * that.
+ */
 function projectTool(tools: readonly ProviderToolDescriptor[]): ProviderToolDescriptor | undefined {
   const callable = tools.filter(({ inputSchema }) => !listOf(inputSchema.required).some(Boolean));
   return (

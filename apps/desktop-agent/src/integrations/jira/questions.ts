@@ -36,7 +36,7 @@ export function createJiraQuestions(ground: Runtime) {
     return services().agentsAndSkills.resolveSkillRoute({ ...skill, executionPreference } as SkillManifest);
   }
 
-  /** In a new tab, unless the open one is only to be read: no page of the user's is taken elsewhere. */
+  /** Does something on a page of Jira: in a new tab, unless the open one is only to be read. */
   async function onPage<Result>(
     asking: Asking,
     work: (page: Page, open?: Page) => Promise<Result>,

@@ -47,7 +47,10 @@ export function createMusic(ground: Runtime) {
     return query ? siteSearchUrl(siteUrl('youtubeMusicSearch'), query) : siteUrl('youtubeMusicHome');
   }
 
-  /** Without a query it goes on with the track that a player has, or takes the first recommendation. */
+  /**
+   * Plays music. Without a query it goes on with the track that a player has, or takes the first
+   * recommendation.
+   */
   async function playMusicInBackground(
     work: PageWork,
     service: MediaProvider,
@@ -97,7 +100,7 @@ export function createMusic(ground: Runtime) {
     );
   };
 
-  /** In the tab that shows it already, else in a new one beside the task. */
+  /** Plays a video, in the tab that shows it already, else in a new one beside the task. */
   const playVideo: ExecuteAction = async (request) => {
     const url = addressOf(request.parameters.url_or_query);
     if (!url) {

@@ -48,7 +48,10 @@ const notStarted = (strategy: string, reason: string): Playback => ({
   reason,
 });
 
-/** Players often interrupt their own navigation, which then counts as aborted although the page arrives. */
+/**
+ * Opens an address in a player. Players often interrupt their own navigation, which then counts as aborted
+ * although the page arrives.
+ */
 export async function navigateMediaPage(page: Page, url: string): Promise<void> {
   const unlessAborted = (error: unknown) =>
     errorMessage(error).includes('ERR_ABORTED') ? error : Promise.reject(error);

@@ -177,7 +177,7 @@ export function createJobSearchChat(
     return answer({ ...turn.request, state, preferenceUpdates: null }, turn.options);
   }
 
-  /** Those of the last search or the schedule, from before wishes were kept. */
+  /** The wishes of the last search or the schedule, from before any were kept. */
   async function searchedWishes({ schedule }: Turn): Promise<JobSearchInputs> {
     const profile = await readProfile(latestProfileFile(rootDir));
     const saved = readJobSearchInputs(profile.analysisKey ? profile : schedule, limits());
@@ -185,13 +185,13 @@ export function createJobSearchChat(
     return hasWishes ? { ...saved, resumeId: await remainingResumeId(rootDir, saved) } : {};
   }
 
-  /** Whatever the person changes is kept at once, long before a search has ended. */
+  /** Changes the person's wishes. Whatever they change is kept at once, long before a search has ended. */
   async function change(turn: Turn, wanted: JobSearchInputs): Promise<Turn> {
     const inputs = await changeWishes(rootDir, turn.taskId, { shown: turn.inputs, wanted }, limits());
     return { ...turn, inputs: withWishes(inputs) };
   }
 
-  /** The panel stands open while the AI reads a message. */
+  /** The turn with the wishes as they are now. The panel stands open while the AI reads a message. */
   async function asChangedMeanwhile(turn: Turn): Promise<Turn> {
     const inputs = await wishesOfTask(rootDir, turn.taskId);
     return inputs ? { ...turn, inputs: withWishes(inputs) } : turn;
@@ -361,7 +361,10 @@ export function createJobSearchChat(
     });
   }
 
-  /** There is one schedule, and this conversation may be about other jobs than it, or for somebody else. */
+  /**
+   * Whether a schedule would end another one. There is only one, and this conversation may be about other
+   * jobs than it, or for somebody else.
+   */
   function endsAnother({ schedule, taskId, inputs }: Turn): boolean {
     if (!schedule || schedule.cadence === 'off' || isOneOf(taskId, schedule.followedTasks ?? []))
       return false;
@@ -387,7 +390,10 @@ export function createJobSearchChat(
     return state.scheduleReturnStage ?? workflow.targets.scheduleReturn;
   }
 
-  /** Whoever is asked about a schedule and wants something else has refused it: no later yes may save it. */
+  /**
+   * Leaves a question about a schedule. Whoever is asked and wants something else has refused it: no later
+   * yes may save it.
+   */
   function leaveQuestion(turn: Turn, choice: string | null): Turn {
     const isLeft = stageOf(turn) === 'confirm_schedule' && !isOneOf(choice, [null, 'confirm', 'cancel']);
     return isLeft ? { ...turn, state: { ...turn.state, stage: returnStage(turn) } } : turn;
@@ -464,7 +470,7 @@ function dayAndTime(time: string, timeZone: string | undefined): string {
   return new Date(time).toLocaleString('en', { ...format, timeZone });
 }
 
-/** A turn without a stage only opens the conversation, and never gets here. */
+/** The stage of the conversation. A turn without one only opens it, and never gets here. */
 function stageOf({ state }: Turn): JobSearchState['stage'] {
   return state.stage ?? 'preferences';
 }

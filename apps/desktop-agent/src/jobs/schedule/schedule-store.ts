@@ -47,7 +47,7 @@ const store: VersionedStoreOptions<ScheduleDocument> = {
   },
 };
 
-/** For what a change leaves out. */
+/** Wishes without anything in them, for what a change leaves out. */
 const NO_WISHES: EveryMember<Omit<JobSearchInputs, 'resumeId'>> = {
   preferences: '',
   roles: [],

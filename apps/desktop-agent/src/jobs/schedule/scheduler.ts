@@ -119,7 +119,10 @@ export function createJobSearchScheduler(tools: SchedulerTools): JobSearchSchedu
     return { schedule, entry, notification, pausedReason };
   }
 
-  /** What fails here is tried again by the next tick: the search itself is not to be paid for twice. */
+  /**
+   * Saves a finished search. What fails here is tried again by the next tick: the search itself is not to be
+   * paid for twice.
+   */
   async function keep({ schedule, entry, notification, pausedReason }: FinishedSearch): Promise<void> {
     await saveHistory(entry);
     const next = pausedReason
@@ -131,7 +134,10 @@ export function createJobSearchScheduler(tools: SchedulerTools): JobSearchSchedu
     await changeSchedule(rootDir, schedule.revision, { ...last, ...next }, notification);
   }
 
-  /** A stored time that the system cannot read any more must not have the search run at every poll. */
+  /**
+   * When the search runs next. A stored time that the system cannot read any more must not have it run at
+   * every poll.
+   */
   function runAfter(schedule: JobSearchSchedule, previous: string | null): string | null {
     try {
       return nextScheduleRun(schedule, now(), previous);

@@ -16,7 +16,10 @@ import {
 } from '../../documents/contract.ts';
 import type { NormalizedPreferences } from '../preferences.ts';
 
-/** Counts up when profiles hold something else than before, so that old ones are made again. */
+/**
+ * The format of stored profiles. It counts up when they hold something else than before, so that old ones are
+ * made again.
+ */
 const PROFILE_FORMAT = 4;
 
 export interface Candidate {

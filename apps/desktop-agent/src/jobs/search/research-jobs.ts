@@ -74,7 +74,10 @@ function usableAnswer(answer: Reply): Reply & FailureFacts {
   return isUsable ? answer : { ...answer, ok: false, code: 'RESEARCH_RESULT_INVALID' };
 }
 
-/** For display only, and all or nothing: a list that contradicts itself says nothing about any source. */
+/**
+ * Which sources were searched. For display only, and all or nothing: a list that contradicts itself says
+ * nothing about any source.
+ */
 function readCoverage(value: Reply['coverage']): readonly SourceCoverage[] {
   const rows: readonly unknown[] = listOf(value);
   const names = new Set(listOf(value).map((row) => membersOf(row).source));

@@ -310,7 +310,10 @@ export function createJobSearchRun(tools: JobSearchTools): RunJobSearch {
     return end('profile', 'policy_unavailable', copy.runtimePolicyUnavailable);
   }
 
-  /** A résumé needs strengths that its text proves. What the person typed is taken at its word. */
+  /**
+   * Finds out the person's strengths. A résumé needs some that its text proves. What the person typed is
+   * taken at its word.
+   */
   async function analyse(
     { resume, evidence }: Candidate,
     request: string,

@@ -80,7 +80,7 @@ export function preferConnectedMcpPlan(planned: PlannedTurn, context: ConnectedP
     };
   }
 
-  /** Nobody here knows the action, so an app has to be found and connected that does. */
+  /** The plan to find an app and connect it. Nobody here knows the action, so one is needed that does. */
   function discoveryPlan(): PlannedTurn {
     return {
       ...planned,

@@ -51,7 +51,7 @@ export function applySavedAppDestination(
   };
 }
 
-/** Who names several sites means to begin with the first. */
+/** The app that a name means. Who names several sites means to begin with the first. */
 function namedDestination(apps: readonly BrowserDestination[], service: string) {
   const names = [service, ...service.split(/\s+and\s+|\s+then\s+|[,&+]/i)].map(providerIdentity);
   for (const name of names.filter(Boolean)) {

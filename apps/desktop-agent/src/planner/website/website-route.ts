@@ -87,7 +87,7 @@ export function createWebsiteRoute({
   } satisfies WebsiteRoute);
 }
 
-/** What was approved for the app is not approved here. */
+/** The task as one for the browser. What was approved for the app is not approved here. */
 function browserTask(
   retained: PlannedTask,
   goal: PlannedTurn['goal'],
@@ -127,7 +127,7 @@ function isAboutOpenSite(planned: PlannedTurn, { activePageContext, activeUrl }:
   return !destination || URL.parse(textOf(destination))?.origin === page.origin;
 }
 
-/** Without a policy nothing is offered, and nothing fails. */
+/** Whether something is offered. Without a policy nothing is, and nothing fails. */
 function unlessUnavailable(isOffered: () => boolean): boolean {
   try {
     return isOffered();

@@ -98,7 +98,7 @@ async function executeGoal(
     );
   }
 
-  /** `answer` is the planner's, and null for a program that was stored. */
+  /** Tries a program. `answer` is the planner's, and null for one that was stored. */
   async function tryProgram(
     program: ReplyData<'planDynamicApiCode'>,
     answer: AIReply<'planDynamicApiCode'> | null,

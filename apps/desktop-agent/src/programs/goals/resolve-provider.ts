@@ -107,7 +107,7 @@ export async function resolveProvider(
 
 const encodedPath = (path: unknown) => textOf(path).split('/').map(encodeURIComponent).join('/');
 
-/** Null unless the tab shows exactly one message, and still does when it has been read. */
+/** The message that the open tab shows. Null unless it is exactly one, and still is when it has been read. */
 async function openMessageId(
   { activeUrl }: ApiGoal,
   { activeBrowserPage: page }: GoalOptions,

@@ -37,7 +37,7 @@ export interface ProviderAnswer {
 
 const METHODS = ['GET', 'HEAD', 'POST', 'PUT', 'PATCH', 'DELETE'];
 const LARGEST_BODY_BYTES = 128 * 1024;
-/** Jira's searches are posted, but only read. */
+/** The addresses of Jira's searches, which are posted, but only read. */
 const JIRA_READS = /^\/rest\/api\/3\/(search|search\/jql|expression\/eval)\/?$/;
 
 /** Throws, in words for the program's writer, for whatever would leave the provider's API. */

@@ -87,7 +87,7 @@ export async function approvalRequest(
   };
 }
 
-/** The address of a request says what is changed or deleted. */
+/** Says what a request changes. Its address tells what is changed or deleted. */
 const requestOf = ({ method, path }: WriteRecord) => ({ label: 'Change', value: `${method} ${path}` });
 
 /** A sender chose these words, so none of them may count as Markdown. */

@@ -15,14 +15,20 @@ import { membersOf, textOf } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import { type ApiResponse, MOST_LOG_ENTRIES, type ProgramMessage, type ProgramStart } from './messages.ts';
 
-/** In pages of 64 KiB. Only this holds the program to 32 MiB: the interpreter's own limit misses much. */
+/**
+ * The interpreter's memory, in pages of 64 KiB. Only this holds the program to 32 MiB: the interpreter's own
+ * limit misses much.
+ */
 const MEMORY = { initial: 256, maximum: 512 };
 const HEAP_BYTES = 32 * 1024 * 1024;
 const STACK_BYTES = 512 * 1024;
 /** How long the program may compute after each thing that it has heard. */
 const SLICE_MS = 1000;
 const LONGEST_RESULT = 200_000;
-/** What leaves the interpreter is copied into the runtime's memory, which its limit does not cover. */
+/**
+ * The longest request of a program. What leaves the interpreter is copied into the runtime's memory, which
+ * its limit does not cover.
+ */
 const LONGEST_REQUEST = 500_000;
 const MOST_OPEN_REQUESTS = 100;
 const LONGEST_REMARK = 4000;
@@ -63,7 +69,7 @@ function computedMs(): number {
   return (user + system) / 1000;
 }
 
-/** Nothing is released here: the interpreter's memory goes with the thread. */
+/** Runs the program. Nothing is released here: the interpreter's memory goes with the thread. */
 async function runProgram({ code, input }: ProgramStart): Promise<unknown> {
   const variant = newVariant(interpreter as unknown as QuickJSSyncVariant, {
     wasmMemory: new WebAssembly.Memory(MEMORY),

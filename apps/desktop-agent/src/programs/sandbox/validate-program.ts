@@ -20,9 +20,12 @@ export function validateDynamicCode(text: string): string {
   return code;
 }
 
-/** Each of these may be cut short by the end of the text. */
+/** A comment or a string, each of which may be cut short by the end of the text. */
 const COMMENT_OR_STRING = /\/\/[^\n]*|\/\*.*?(?:\*\/|$)|'(?:\\.?|[^'\\])*'?|"(?:\\.?|[^"\\])*"?/sy;
-/** From a backtick, or the brace that ends an expression, to the next backtick or expression. */
+/**
+ * A piece of a template: from a backtick, or the brace that ends an expression, to the next backtick or
+ * expression.
+ */
 const TEMPLATE_TEXT = /.(?:\\.?|\$(?!\{)|[^`\\$])*(`|\$\{)?/sy;
 
 /** The text with spaces in place of comments and of the text of literals. Expressions in templates stay. */

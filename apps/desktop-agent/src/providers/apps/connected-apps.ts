@@ -117,7 +117,10 @@ export function createConnectedApps(options: ConnectedAppsOptions) {
     };
   }
 
-  /** Without the provider, the stored record says enough to show the access and remove it. */
+  /**
+   * An app as the page lists it. Without the provider, the stored record says enough to show the access and
+   * remove it.
+   */
   function providerEntry(
     connectionId: string,
     stored: JsonRecord,

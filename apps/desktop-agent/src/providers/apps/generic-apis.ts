@@ -93,7 +93,7 @@ export function isNamedApi({ id, label, aliases }: GenericApiConnection, service
   return [id, label, ...aliases].some((name) => name.toLowerCase() === service.trim().toLowerCase());
 }
 
-/** The first rule that is broken names the refusal. */
+/** Reads what the user has entered. The first rule that is broken names the refusal. */
 function readInput(input: unknown): { descriptor: GenericApiConnection; credential: GenericApiCredential } {
   const given = membersOf(input);
   const baseUrl = readOrigin(

@@ -160,7 +160,10 @@ async function preflightGoogleCloudBillingAccess(
   };
 }
 
-/** Every text anywhere in a result, however the server lays out its lists. The patterns of ids decide what counts. */
+/**
+ * The ids in a result. Every text anywhere in it is taken, however the server lays out its lists. The
+ * patterns of ids decide what counts.
+ */
 function extractProviderStringList(result: McpToolResult): string[] {
   return [...new Set(textsIn([result.structuredContent, textsOfResult(result)]))].filter(Boolean);
 }

@@ -74,7 +74,7 @@ export function tookTooLong(error: unknown): boolean {
   return isOneOf(mcpFailure(error).code, ['EXTERNAL_OPERATION_TIMEOUT', 'REQUEST_TIMEOUT']);
 }
 
-/** The server understood the message, and answered it with an error in place of a result. */
+/** Whether the server understood the message, and answered it with an error in place of a result. */
 export function isProtocolError(error: unknown): boolean {
   const { name, code } = mcpFailure(error);
   return name === 'ProtocolError' && code !== BROKEN_OFF;

@@ -10,7 +10,10 @@ import type { ProviderConnection } from '#shared/providers/connection.ts';
 import { discoveryDomain } from '#shared/web/discovery-domain.ts';
 import { repairReplies } from './repair-replies.ts';
 
-/** Reports and searches take their time. Whatever the server tells of its progress gives it as much again. */
+/**
+ * How long a call may go without progress. Reports and searches take their time. Whatever the server tells of
+ * its progress gives it as much again.
+ */
 export const CALL_TIMEOUT_MS = 240_000;
 
 /**
@@ -22,7 +25,10 @@ export const ANSWER_TIMEOUT_MS = 75_000;
 /** A server without a sign-in may never answer at the addresses where others describe theirs. */
 const METADATA_TIMEOUT_MS = 6000;
 
-/** A server that knows the question for newer protocol versions answers it from what it has at hand. */
+/**
+ * How long to wait for the answer to a first question. A server that knows the one for newer protocol
+ * versions answers it from what it has at hand.
+ */
 const PROBE_TIMEOUT_MS = 2500;
 
 const TRANSPORT_STAGES = new Map([
@@ -54,7 +60,10 @@ function idOf(init: RequestInit | undefined): unknown {
   return membersOf(parseJson(textOf(init?.body))).id;
 }
 
-/** A reviewed provider may keep its OAuth metadata on another host. Those requests carry no secret. */
+/**
+ * Sends a request for a sign-in. A reviewed provider may keep its OAuth metadata on another host. Those
+ * requests carry no secret.
+ */
 const reviewedFetch: FetchLike = (url, init) =>
   fetch(url, isMetadata(url, init) && init?.redirect !== 'error' ? { ...init, redirect: 'follow' } : init);
 
@@ -115,8 +124,9 @@ export function mcpSessionFetch(request: FetchLike): FetchLike {
 }
 
 /**
- * The client follows a redirect within the origin, if its status is one that keeps a post. Whoever connects learns of
- * an address elsewhere on the site, as of `www`.
+ * The answer, or a failure for a post that is led elsewhere. The client follows a redirect within the origin,
+ * if its status is one that keeps a post. Whoever connects learns of an address elsewhere on the site, as of
+ * `www`.
  */
 function redirectOfPost(response: Response, from: string | URL, method: string): Response {
   const { status, headers } = response;
@@ -149,8 +159,8 @@ async function probe(request: FetchLike, url: string | URL, init: RequestInit = 
 }
 
 /**
- * Many servers send the protocol's own error with a status that fits it. It reaches the caller like any other, for it
- * says what is wrong. With SSE nobody reads the reply to a post.
+ * The protocol's own error in an answer. Many servers send one with a status that fits it. It reaches the
+ * caller like any other, for it says what is wrong. With SSE nobody reads the reply to a post.
  */
 async function protocolErrorIn(
   response: Response,
@@ -165,7 +175,10 @@ async function protocolErrorIn(
   return Response.json({ jsonrpc: '2.0', id: idOf(init), error: { code, message } });
 }
 
-/** As servers say it that are older than the rule to answer 404. With SSE the session stands in the address. */
+/**
+ * Whether a server says that the session has ended, as those do that are older than the rule to answer 404.
+ * With SSE the session stands in the address.
+ */
 async function saysSessionExpired(response: Response, init: RequestInit | undefined): Promise<boolean> {
   const isInSession = ['tools/list', 'tools/call'].includes(methodOf(init));
   if (!isInSession || ![400, 503].includes(response.status)) return false;

@@ -45,8 +45,8 @@ export function createMcpTools({
   readonly onGrantRefused: () => void;
 }) {
   /**
-   * That a session has ended many servers say in words of their own, or with any status. A listing changes nothing, so
-   * it may always be tried in a new session.
+   * Lists a server's tools. That a session has ended many say in words of their own, or with any status. A
+   * listing changes nothing, so it may always be tried in a new session.
    */
   function list(connection: ProviderConnection, options: ProviderCallOptions): Promise<ProviderToolResult> {
     return listOnce(connection, options).catch(async (error) => {
@@ -80,7 +80,10 @@ export function createMcpTools({
     });
   }
 
-  /** Servers end idle sessions, and turn away what comes to one. That is sent once more, in a new session. */
+  /**
+   * Calls a tool. Servers end idle sessions, and turn away what comes to one. That is sent once more, in a
+   * new session.
+   */
   function call(
     connection: ProviderConnection,
     tool: string,
@@ -134,7 +137,7 @@ export function createMcpTools({
     });
   }
 
-  /** A result with several pictures shows its last one. */
+  /** The result with its picture. One with several shows the last. */
   async function withPicture(result: unknown): Promise<McpToolResult> {
     const content = listOf(membersOf(result).content).map(membersOf);
     const at = content.findLastIndex(({ type }) => type === 'image');
@@ -215,7 +218,7 @@ export function createMcpTools({
   return Object.freeze({ list, call, providerReconnectRequired });
 }
 
-/** All the tools, unless the server takes too long over them or leads in a circle. */
+/** Reads all the tools, unless the server takes too long over them or leads in a circle. */
 async function readToolPages(readPage: (params: JsonRecord) => Promise<unknown>): Promise<unknown[]> {
   const until = Date.now() + FURTHER_PAGES_MS;
   const tools = new Map<unknown, unknown>();
@@ -230,7 +233,10 @@ async function readToolPages(readPage: (params: JsonRecord) => Promise<unknown>)
   return [...tools.values()];
 }
 
-/** Some tools ask the person in place of answering, though we have told that we cannot pass that on. */
+/**
+ * The result, or an error for a question. Some tools ask the person in place of answering, though we have
+ * told that we cannot pass that on.
+ */
 function questionAsError(result: unknown): unknown {
   const { resultType, inputRequests } = membersOf(result);
   if (resultType !== 'input_required') return result;

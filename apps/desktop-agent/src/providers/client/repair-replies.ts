@@ -3,10 +3,12 @@ import type { FetchLike } from '@modelcontextprotocol/client';
 import { isOneOf, isRecord, type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
 import { parseJson, parseJsonExactly } from '#shared/parse-json.ts';
 
-/** What stands in these is the server's own, and null a value like others. */
+/**
+ * Members that are left as they are. What stands in these is the server's own, and null a value like others.
+ */
 const OPAQUE = new Set(['structuredContent', 'inputSchema', 'outputSchema']);
 const FILES = ['image', 'audio', 'resource', 'resource_link'] as const;
-/** Of a server that is busy or out of reach. With 500 some refuse a grant that has ended. */
+/** The status of a server that is busy or out of reach. With 500 some refuse a grant that has ended. */
 const PASSING_FAILURES = [429, 502, 503, 504] as const;
 /** What the protocol takes for the version of a server that tells none. */
 const UNTOLD_VERSION = '2025-03-26';
@@ -67,7 +69,7 @@ function repairedSignIn(answer: JsonRecord, { redirect_uris }: JsonRecord): Json
   };
 }
 
-/** A stream that breaks off ends there, as one does that the server closes. */
+/** A stream that ends where it breaks off, as one does that the server closes. */
 function untilBroken(body: ReadableStream<Uint8Array<ArrayBuffer>>): ReadableStream<Uint8Array<ArrayBuffer>> {
   const reader = body.getReader();
   return new ReadableStream({

@@ -23,7 +23,10 @@ export function sanitizeTools(tools: readonly unknown[], most = MOST_TOOLS): Pro
   return tools.filter(canBeCalled).slice(0, most).map(sanitizeTool);
 }
 
-/** A tool may want to be started as a task and asked for its result later, which this client doesn't do. */
+/**
+ * Whether a tool can be called. It may want to be started as a task and asked for its result later, which
+ * this client doesn't do.
+ */
 function canBeCalled(tool: unknown): boolean {
   return membersOf(membersOf(tool).execution).taskSupport !== 'required';
 }

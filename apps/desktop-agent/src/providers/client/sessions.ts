@@ -54,7 +54,10 @@ export function createSessions({
   const starts = new Map<string, Promise<ProviderSession>>();
   const cookieJars = new Map<string, CookieJar>();
 
-  /** A start outlives the caller who gave it up, because it may be in the middle of renewing a token. */
+  /**
+   * The session with a provider, started if there is none. A start outlives the caller who gave it up,
+   * because it may be in the middle of renewing a token.
+   */
   function providerSession(
     connection: ProviderConnection,
     options: ProviderCallOptions,
@@ -206,8 +209,9 @@ export function createSessions({
 }
 
 /**
- * Without its tokens the driver asks the user for the wider scope, where it would renew the narrow grant in vain. A
- * client that was registered for the narrow scope alone is not allowed to ask, so there a new one takes its place.
+ * Sends requests, and forgets the tokens when a server wants a wider scope. Without them the driver asks the
+ * user for that, where it would renew the narrow grant in vain. A client that was registered for the narrow
+ * scope alone is not allowed to ask, so there a new one takes its place.
  */
 function oauthScopeAwareFetch(oauth: ProviderOAuthClient): FetchLike {
   return async (url, init) => {

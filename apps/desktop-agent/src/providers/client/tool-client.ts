@@ -36,7 +36,7 @@ import { createOperationQueue } from './operation-queue.ts';
 import { MOST_TOOLS, sanitizeToolResult, sanitizeTools } from './sanitize.ts';
 import { createSessions } from './sessions.ts';
 
-/** With all the progress that a server may tell of. */
+/** How long a call may take with all the progress that a server may tell of. */
 const LONGEST_CALL_MS = 20 * 60_000;
 
 const GOOGLE_PERMISSIONS_PAGE = 'https://myaccount.google.com/permissions';
@@ -114,7 +114,10 @@ export function createProviderToolClient(collaborators: ToolClientOptions): Prov
     return { ...outcome, authorizationUrl: session?.oauth.authorizationUrl ?? null };
   }
 
-  /** Null where no sign-in is due, or the server has no OAuth: it may be open to all, or have a tool to sign in. */
+  /**
+   * Offers a sign-in. Null where none is due, or the server has no OAuth: it may be open to all, or have a
+   * tool to sign in.
+   */
   async function offerSignIn(
     connection: ProviderConnection,
     redirectUrl: string,

@@ -64,7 +64,7 @@ export function createGitHubDeviceAuthorization({
   const attempts = new Map<string, Attempt>();
   const reads = new Map<string, Promise<string | null>>();
 
-  /** Empty for a connection that signs in another way. */
+  /** The id of the client that signs in. Empty for a connection that does so in another way. */
   function clientIdOf(connection: ProviderConnection): string {
     const client =
       connection.oauth?.grantType === 'device_code' ? configuredProviderOAuthClient(connection) : null;
@@ -193,7 +193,7 @@ export function createGitHubDeviceAuthorization({
   });
 }
 
-/** GitHub sends OAuth errors with status 200, as `error` of the answer. */
+/** Asks GitHub for a sign-in. It sends OAuth errors with status 200, as `error` of the answer. */
 async function post(url: string, form: Record<string, string>, signal?: Signal): Promise<JsonRecord> {
   const unreachable = () => Promise.reject(failure('network'));
   const response = await fetch(url, {

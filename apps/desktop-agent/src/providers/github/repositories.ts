@@ -34,7 +34,7 @@ export const githubRepositoryDiscoveryTool: ProviderToolDescriptor = deepFreeze(
 const Repository = v.pipe(
   v.object({
     id: v.pipe(v.number(), v.safeInteger(), v.minValue(1)),
-    // Accounts that a company manages have "_" in their login.
+    // The owner of a repository. Accounts that a company manages have "_" in their login.
     owner: v.object({ login: v.pipe(v.string(), v.regex(/^[\w-]{1,100}$/)) }),
     name: v.pipe(v.string(), v.regex(/^(?!\.\.?$)[\w.-]{1,100}$/)),
     full_name: v.string(),

@@ -22,7 +22,7 @@ export function createMcpOAuthClientSetup({
   }
 
   return Object.freeze({
-    /** A client that was registered for another port's callback does not count. */
+    /** Whether a client is set up. One that was registered for another port's callback does not count. */
     async status(endpoint: string) {
       const { connection, setupUrl } = providerAt(endpoint);
       const { clientInformation: client, clientInformationRedirectUrl } = await records.read(connection);

@@ -94,7 +94,9 @@ export async function createProviderOAuthClient(options: OAuthClientOptions): Pr
     return stateValue;
   }
 
-  /** A code that came under one hosted account never becomes a token under another. */
+  /**
+   * Changes the stored grant. A code that came under one hosted account never becomes a token under another.
+   */
   function updateRecord(fields: ProviderOAuthRecord): Promise<void> {
     return records.update(connection, () => {
       relay?.assertCurrent();
@@ -147,7 +149,10 @@ export async function createProviderOAuthClient(options: OAuthClientOptions): Pr
     state,
     updateRecord,
 
-    /** The loopback port changes between launches. A renewal names no callback, but a sign-in needs a client for it. */
+    /**
+     * The registered client. The loopback port changes between launches. A renewal names no callback, but a
+     * sign-in needs a client for it.
+     */
     async clientInformation() {
       if (configured) return configured;
       if (completingAuthorization) return signInClient.clientInformation;

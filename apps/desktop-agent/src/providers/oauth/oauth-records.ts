@@ -88,7 +88,7 @@ export function createOAuthRecords(
     read,
     update,
     forget,
-    /** The client's registration stays. */
+    /** Forgets a grant. The client's registration stays. */
     clearAuthorization: (connection: Keyed) => forget(connection, ['tokens', 'codeVerifier', 'mcpSession']),
     clearExpiredAccess: (connection: Keyed) => forget(connection, ['tokens', 'mcpSession']),
     remove: ({ connectionId }: Keyed) =>

@@ -41,7 +41,7 @@ export function createSignIns(options: {
   const { records, discoverMcpOAuthRelay, queued, now = Date.now } = options;
   const pending = new Map<string, PendingAuthorization>();
 
-  /** Whenever its driver asks for a sign-in, that waits here. */
+  /** Makes the client for a sign-in. Whenever its driver asks for one, that waits here. */
   async function createOAuthClient(
     connection: ProviderConnection,
     redirectUrl: string,
@@ -117,7 +117,7 @@ export function createSignIns(options: {
     return { ok: true, provider: connection.label } as const;
   }
 
-  /** A code from another authorisation server is never sent to this one (RFC 9207). */
+  /** Fails when a code comes from another server. It is never sent to this one then (RFC 9207). */
   async function requireIssuer(connection: ProviderConnection, issuer: string | undefined): Promise<void> {
     const { discoveryState } = await records.read(connection);
     const metadata = discoveryState?.authorizationServerMetadata;
@@ -154,7 +154,10 @@ export function createSignIns(options: {
   });
 }
 
-/** Not once its page has failed: the same link would only fail again. */
+/**
+ * Whether a waiting sign-in can go on for this attempt. Not once its page has failed: the same link would
+ * only fail again.
+ */
 function isOfAttempt({ connection: own }: PendingAuthorization, connection: ProviderConnection): boolean {
   const hasFailed =
     connection.failureReason === 'authorization_failed' && own.failureReason !== connection.failureReason;

@@ -24,7 +24,7 @@ interface Adapter extends Pick<SiteApi, 'savePath' | 'scopeMode'> {
   readonly fields: readonly (SiteApiField & { readonly originHostSuffix?: string })[];
 }
 
-/** By credential service. */
+/** The adapters by credential service. */
 const ADAPTERS = new Map<string, Adapter>([
   [
     'jira',

@@ -97,7 +97,7 @@ export function createAttempts({
   /** What login tools have given. Asking such a tool again would end the sign-in under way. */
   const loginLinks = new Map<string, { readonly authorizationUrl: string; readonly expiresAt: number }>();
 
-  /** A poll that finds nothing new writes nothing. */
+  /** Saves a change of the record. A poll that finds nothing new writes nothing. */
   async function save(record: SiteMcpConnection, change: Change): Promise<SiteMcpConnection> {
     const stored = entryOf(await store.siteMcpConnections(), record.connectionId);
     if (stored && isDeepStrictEqual(stored, { ...stored, ...change })) return stored;
@@ -158,7 +158,7 @@ export function createAttempts({
     );
   }
 
-  /** Null when the server knows the user already. */
+  /** Waits for the user to sign in by the server's tools. Null when it knows them already. */
   async function awaitToolLogin(attempt: Attempt): Promise<Status | null> {
     attempt.stage = 'save_login_protocol';
     await settle(attempt, {
@@ -218,7 +218,7 @@ export function createAttempts({
     });
   }
 
-  /** The second server of a site is called by its address, until it says its name. */
+  /** A name in place of an address. The second server of a site is called by that, until it says its name. */
   async function nameInPlaceOfAddress(record: SiteMcpConnection, name: string): Promise<Change> {
     const { connectionId, endpoint, domain, aliases } = record;
     const label = nameWithDomain(name, domain);
@@ -228,8 +228,8 @@ export function createAttempts({
   }
 
   /**
-   * Of a typed address nobody knows the transport, and a listing may be older than its server. The other one is kept
-   * with the first state that it brings about.
+   * Tries the other transport. Of a typed address nobody knows which it is, and a listing may be older than
+   * its server. The other one is kept with the first state that it brings about.
    */
   async function verifyOverOther(attempt: Attempt, error: unknown): Promise<Status> {
     const { record } = attempt;
@@ -290,7 +290,7 @@ export function createAttempts({
     }
   }
 
-  /** Its new id fences off whatever still runs for the attempt before. */
+  /** The state of a new attempt. Its new id fences off whatever still runs for the one before. */
   function newApproval() {
     return { ...inactive('connecting'), approvedAt: now(), attemptId: randomUUID() };
   }

@@ -33,7 +33,7 @@ export const FAILURE_MESSAGES = Object.freeze({
   provider_error: 'The MCP server returned an unexpected error.',
 });
 
-/** Said in place of "authentication" where nobody has signed in. */
+/** What is said in place of "authentication" where nobody has signed in. */
 export const REFUSED_UNSIGNED = `The MCP server refused access without offering a sign-in. ${BRAND_NAME} can connect only to servers that are open or that you can sign in to.`;
 
 export type FailureReason = keyof typeof FAILURE_MESSAGES;
@@ -58,7 +58,7 @@ const STATED_REASONS = [
   'provider_challenge',
 ] as const;
 
-/** For everything else, the first that fits its code, status and message. */
+/** The reasons for everything else: the first that fits its code, status and message. */
 const REASONS_BY_TEXT: readonly (readonly [RegExp, FailureReason])[] = [
   [/timed?\s*out/i, 'timeout'],
   [/\b429\b.*(<!doctype|<html)\b/is, 'provider_challenge'],
@@ -152,7 +152,7 @@ export function deservesCleanRetry({ stage, reason, httpStatus }: SiteMcpConnect
   return (reason === 'network' || reason === 'provider_error') && !isIntegerWithin(httpStatus, 400, 499);
 }
 
-/** The host logs it, and reports it where the user allows diagnostics. */
+/** Tells the host of a failure. It logs that, and reports it where the user allows diagnostics. */
 export function reportFailure(host: Pick<HostLink, 'send'>, failure: SiteMcpConnectionFailure): void {
   runtimeLog.event({ level: 'error', event: 'site_mcp_connection_failure', ...failure }, 'error');
   host.send({

@@ -14,7 +14,7 @@ import type { ProviderCatalog } from '../neighbours.ts';
 import type { ProviderDirectory } from '../types.ts';
 import type { HostedDiscovery } from './hosted-discovery.ts';
 
-/** A result that was found by other rules is looked up again. */
+/** The version of the rules for finding servers. A result that was found by others is looked up again. */
 const DISCOVERY_REVISION = 6;
 const DAY_MS = 86_400_000;
 const LIFETIMES = new Map([
@@ -108,7 +108,10 @@ export function createDomainMcpDiscovery({
     return result;
   }
 
-  /** Reviewed providers first. The hosted service hears of a site only when none of them serves it. */
+  /**
+   * Looks for the servers of a site, reviewed providers first. The hosted service hears of a site only when
+   * none of them serves it.
+   */
   async function scan(domain: string): Promise<Findings> {
     const diagnostics: unknown[] = [];
     const noting = (stage: string) => (error: unknown) =>

@@ -20,7 +20,7 @@ import { siteMcpDescriptor } from './site-store.ts';
 /** The code of a refusal whose message tells the user what to do instead. */
 export const CONNECTION_REFUSED = 'CONNECTION_REFUSED';
 
-/** For so long a verified tool list is taken as it is. */
+/** For how long a verified tool list is taken as it is. */
 const FRESH_MS = 60_000;
 
 const NOTHING_THERE = ['no_server', 'network'] as const;
@@ -55,7 +55,10 @@ export function createSiteMcpConnections(
     return result;
   }
 
-  /** For a server that is stored for the site. The record is read again when the operation's turn has come. */
+  /**
+   * Runs an operation on a server that is stored for the site. The record is read again when the operation's
+   * turn has come.
+   */
   async function onKnown(
     origin: string,
     serverId: string,
@@ -100,13 +103,16 @@ export function createSiteMcpConnections(
     return approve(siteMcpDescriptor(found.domain, server), undefined);
   }
 
-  /** Where the typed address leads elsewhere on its site, the server there is meant. */
+  /** Connects a server by its address. Where that leads elsewhere on its site, the server there is meant. */
   async function connectDirect(address: string, ...details: DirectDetails): Promise<Status> {
     const status = await connectAddress(address, ...details);
     return status.movedTo ? connectAddress(status.movedTo, ...details) : status;
   }
 
-  /** Many servers answer with and without a slash at the end: typed in the other way, it is the same app. */
+  /**
+   * The address under which an app is connected already. Many servers answer with and without a slash at the
+   * end: typed in the other way, it is the same app.
+   */
   async function asConnected(endpoint: string): Promise<string> {
     const connected = Object.values(await store.siteMcpConnections()).filter(isProviderConnected);
     const known = connected.map((record) => record.endpoint);
@@ -188,7 +194,7 @@ export function createSiteMcpConnections(
     return statusOf(await attempts.save(record, inactive('needs_login')));
   }
 
-  /** A device code has an expiry of its own. */
+  /** Whether the time for a sign-in is over. A device code has an expiry of its own. */
   function signInRanOut(record: SiteMcpConnection): boolean {
     return (
       record.state === 'awaiting_login' &&
@@ -290,7 +296,10 @@ export function createSiteMcpConnections(
   } satisfies SiteMcpConnections);
 }
 
-/** Not where the login lives in the session, nor after a challenge page, which a new session only provokes again. */
+/**
+ * Whether a new session may help. Not where the login lives in that, nor after a challenge page, which a new
+ * one only provokes again.
+ */
 function hasSpoiltSession({ state, authMode, failureReason }: SiteMcpConnection): boolean {
   return (
     (state === 'error' || state === 'needs_login') &&

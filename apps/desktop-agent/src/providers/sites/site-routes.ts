@@ -25,7 +25,7 @@ type Operations = {
   readonly [Name in SiteRouteName]: (body: BodyOf<Name>) => Promise<RouteResult<RouteNamed<Name>>>;
 };
 
-/** These keep a secret, which the user may first have to allow. */
+/** Routes that keep a secret, which the user may first have to allow. */
 const CONNECTS = /\/(start|connect-direct|restart-authorization|continue-authorization|oauth-client-save)$/;
 
 /** The routes by which pages find and connect a site's servers. Why one of them failed stays in the runtime. */

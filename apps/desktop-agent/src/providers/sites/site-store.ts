@@ -48,7 +48,7 @@ export function createSiteMcpStore(rootDir: string): SiteMcpStore {
   } satisfies SiteMcpStore);
 }
 
-/** Two that fit equally well are never decided by their order. */
+/** The server that fits a service. Two that fit equally well are never decided by their order. */
 function match(
   candidates: readonly SiteMcpConnection[],
   service: string,

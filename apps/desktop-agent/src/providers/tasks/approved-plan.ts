@@ -39,7 +39,7 @@ export function runApprovedProviderPlan(
   });
 }
 
-/** A plan never leaves the runtime, so a look at its outline is enough. */
+/** Whether something is such a plan. One never leaves the runtime, so a look at its outline is enough. */
 function isProviderPlan(plan: ProviderPlan): boolean {
   return plan.version === 1 && Boolean(plan.connection) && Boolean(membersOf(plan.tool).name);
 }
@@ -110,7 +110,10 @@ async function runAndResume(
   return { ...resumed, pendingTask: providerPendingTask({ planned, message }, connection, resumed) };
 }
 
-/** Nothing was sent. An app that was connected again may be another account, so the step is shown once more. */
+/**
+ * The result when the app is no longer connected. Nothing was sent. An app that was connected again may be
+ * another account, so the step is shown once more.
+ */
 async function withoutConnection(
   tools: ProviderTaskTools,
   plan: ProviderPlan,
@@ -150,7 +153,10 @@ function whyNotDone(error: unknown): readonly [why: string, advice: string] | nu
   return reason === 'network' ? ['could not be reached', tryAgain] : null;
 }
 
-/** When an earlier write of the sequence has run, starting over would make it twice. */
+/**
+ * The result of a step that was not carried out. When an earlier write of the sequence has run, starting over
+ * would make it twice.
+ */
 function notCarriedOut(plan: ProviderPlan, execution: TaskExecution): TaskExecution {
   const { connection, sequence, request: message } = plan;
   if (!sequence || !hasApproved(sequence) || execution.outcomeUnknown) return execution;

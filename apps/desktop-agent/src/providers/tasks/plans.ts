@@ -93,7 +93,10 @@ export function createProviderPlan(
   };
 }
 
-/** Access and cost are checked before the review, and again before the approved call leaves. */
+/**
+ * Carries a plan out. Access and cost are checked before the review, and again before the approved call
+ * leaves.
+ */
 export async function executeProviderPlan(
   tools: ProviderTaskTools,
   plan: ProviderPlan,
@@ -152,7 +155,9 @@ export async function executeProviderPlan(
     );
   }
 
-  /** A provider with a set-up tool may only want the user to sign in. */
+  /**
+   * The outcome of a call that was refused. A provider with a set-up tool may only want the user to sign in.
+   */
   async function refused(result: McpToolResult): Promise<PlanOutcome> {
     const { setupTool } = connection;
     const setup =

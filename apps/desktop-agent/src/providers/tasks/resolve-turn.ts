@@ -116,8 +116,8 @@ async function findRoute(tools: ProviderTaskTools, turn: ProviderTurn, service: 
 }
 
 /**
- * A saved token serves reads on its own site, and on no other. A task that names no site is for the one that the user
- * saved: it may have waited for just that.
+ * Does a task with the saved Jira token. That serves reads on its own site, and on no other. A task that
+ * names no site is for the one that the user saved: it may have waited for just that.
  */
 async function useJiraToken(
   tools: ProviderTaskTools,
@@ -320,7 +320,10 @@ async function listTools(
   }
 }
 
-/** Nobody polls a sign-in that began in a task, so the site's record would go on saying that one is needed or failed. */
+/**
+ * Notes how a sign-in stands that began in a task. Nobody polls it, so the site's record would go on saying
+ * that one is needed or failed.
+ */
 async function noteSignIn({ sites }: ProviderTaskTools, connection: ProviderConnection): Promise<void> {
   const { state, domain, connectionId } = connection;
   if (!isOneOf(state, ['needs_login', 'awaiting_login', 'error'])) return;

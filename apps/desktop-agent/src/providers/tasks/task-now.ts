@@ -25,8 +25,8 @@ export function asItIsNow(turn: ProviderTurn): ProviderTurn {
 }
 
 /**
- * An answer such as "20 stamps" is planned without the other things that were asked for, and perhaps without saying that
- * it is for a change.
+ * What the task is for now. An answer such as "20 stamps" is planned without the other things that were asked
+ * for, and perhaps without saying that it is for a change.
  */
 function goalNow({ providerGoal: before, service }: PlannedTask, goal?: PlannedGoal | null): PlannedGoal {
   const said = Object.entries(goal ?? {}).filter(([, value]) => (value ?? '') !== '');

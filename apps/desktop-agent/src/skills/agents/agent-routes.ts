@@ -7,7 +7,7 @@ import type { SignedCatalogs } from '../hosted/signed-catalog.ts';
 import type { Marketplace } from './marketplace.ts';
 import type { PersonalAgents } from './personal-agents.ts';
 
-/** The user has just asked for something of the hosted service. */
+/** Makes sure of access to the hosted service, when the user has just asked for something of it. */
 type EnsureAccess = () => Promise<unknown>;
 
 export function marketplaceRoutes(marketplace: Marketplace, ensureAccess: EnsureAccess): RouteTable {

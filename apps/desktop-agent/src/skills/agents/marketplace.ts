@@ -105,7 +105,7 @@ export function createMarketplace({
       return { agents: listed, source, revision };
     },
     installAgent: async (id: string) => (await install(id)).installation,
-    /** Choosing an agent installs it, which grants it nothing. */
+    /** Gives the agent that the user has chosen. Choosing one installs it, which grants it nothing. */
     resolveInstalledAgent: async (id: string): Promise<ResolvedAgent> => (await install(id)).resolved,
   });
 }

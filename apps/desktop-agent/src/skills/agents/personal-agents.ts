@@ -47,7 +47,7 @@ export interface PersonalAgentTools {
   readonly removeConfiguration: (agentId: string) => Promise<void>;
 }
 
-/** Room for all fields of a profile at once. */
+/** The longest message to the Agent Builder. It has room for all fields of a profile at once. */
 const LONGEST_MESSAGE = 24_000;
 const KEPT_MESSAGES = 50;
 const MESSAGES_FOR_AUTHOR = 20;
@@ -146,7 +146,10 @@ export function createPersonalAgentService(tools: PersonalAgentTools) {
       );
     },
 
-    /** `shown` is what the person has typed over: the Agent Builder or another window may have changed it since. */
+    /**
+     * Changes a draft by what the person has typed. `shown` is what they have typed over: the Agent Builder
+     * or another window may have changed it since.
+     */
     updateDraft: (draftId: string, fields: unknown, shown?: unknown) =>
       changeDraft(draftId, (profile) => {
         const typed = partialProfile(fields);
@@ -155,7 +158,10 @@ export function createPersonalAgentService(tools: PersonalAgentTools) {
         return { ...profile, ...pick(merged, Object.keys(typed) as (keyof Profile)[]) };
       }),
 
-    /** A message of a preview is only kept: the page then runs it as a turn of the draft. */
+    /**
+     * Takes a message about a draft. One of a preview is only kept: the page then runs it as a turn of the
+     * draft.
+     */
     async turn(draftId: string, message: unknown, mode: unknown = 'build') {
       const { profile, messages } = await drafts.get(draftId);
       const text = cleanText(message, Number.POSITIVE_INFINITY);
@@ -212,7 +218,7 @@ export function createPersonalAgentService(tools: PersonalAgentTools) {
       return agent;
     },
 
-    /** Who tries out a draft goes on with the agent that was made of it. */
+    /** The draft, or the agent that was made of it: who tries it out goes on with that. */
     async resolveDraft(draftId: string) {
       const isDrafted = (await drafts.all()).some(({ id }) => id === draftId);
       const made = (await agents.all()).find(({ revisions }) =>

@@ -170,7 +170,7 @@ export async function executeBackendSkill(
 
 type Research = ReplyForms['researchPublicEntitiesWithAI']['data'];
 
-/** Research takes long, so the log tells how long and what came of it. */
+/** Logs how long research took and what came of it. */
 async function logged<Reply extends SkillReply>(tag: string, asking: Promise<Reply>): Promise<Reply> {
   const begin = Date.now();
   const reply = await asking;

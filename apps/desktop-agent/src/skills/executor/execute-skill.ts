@@ -92,7 +92,7 @@ export async function executeRegisteredSkill(
 
 const isApproved = ({ run, step }: SkillCall) => run.approvedStepIds.includes(step.id);
 
-/** The action's executor chooses its page, and takes the locks that it is handed. */
+/** Runs the action of a skill. Its executor chooses its page, and takes the locks that it is handed. */
 async function runAction(
   { agentTurnCore }: SkillExecutorTools,
   call: SkillCall,

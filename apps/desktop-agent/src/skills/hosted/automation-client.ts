@@ -42,12 +42,15 @@ export function createAutomationClient({ env, hostedSession, runtimeVersion }: A
   const isEnabled = () => hasServiceAccess(env);
   const listAt = async <Path extends `/${string}`>(path: Path, name: keyof HostedReplyAt<Path>) =>
     isEnabled() ? listOf<unknown>((await request('GET', path))[name]) : null;
-  /** For what a model thinks about. */
+  /** Asks the service something that a model thinks about. */
   async function ask(path: `/${string}`, body: JsonRecord, timeoutMs: number): Promise<JsonRecord> {
     const { question, restore } = hideSecrets(body, notedSecrets(), undefined, isTypedHere);
     return membersOf(restore(await request('POST', path, { body: question, timeoutMs })));
   }
-  /** An agent runs from this device: neither the account nor the community needs the passwords in its instructions. */
+  /**
+   * An agent as the service is told of it. It runs from this device: neither the account nor the community
+   * needs the passwords in its instructions.
+   */
   function described({ id, revision, profile: own }: AgentConfiguration): SentAgent {
     // The Agent Builder may have written a code there in words that don't call it one.
     const profile = mapTexts(

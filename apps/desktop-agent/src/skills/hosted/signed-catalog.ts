@@ -106,7 +106,7 @@ const CACHE: VersionedStoreOptions<Cache> = {
   version: 2,
   holds: null,
   createDefault: () => EMPTY,
-  // Earlier bindings did not cover the device.
+  // Drops a file whose binding did not cover the device.
   migrate: (stored, version) => (version < 2 ? { ...EMPTY } : stored),
   validate({ binding, fetchedAt, envelope }) {
     const isBound = binding === null ? !envelope : matches(binding, /^[0-9a-f]{64}$/);
@@ -249,7 +249,10 @@ function isAlive({ issuedAt, expiresAt }: Dated, now: number): boolean {
   return begin <= now + CLOCK_SKEW_MS && end > now && end > begin && end - begin <= LONGEST_LIFETIME_MS;
 }
 
-/** Plain HTTP only leads to the service on this machine, which in a release is the host's own. */
+/**
+ * Whether an address can be trusted. Plain HTTP only leads to the service on this machine, which in a release
+ * is the host's own.
+ */
 function isTrusted(url: URL | null, env: EnvironmentVariables): boolean {
   if (!url || url.username || url.password || url.search || url.hash) return false;
   if (url.protocol === 'https:' || isLocalHostedService(url.href)) return true;
@@ -257,7 +260,7 @@ function isTrusted(url: URL | null, env: EnvironmentVariables): boolean {
   return isOwnMachine && ['local', 'test'].includes(env.ORVAN_ENV || 'local');
 }
 
-/** Null for a body that is too large, which is never held whole. */
+/** The text of an answer. Null for a body that is too large, which is never held whole. */
 async function boundedText({ body, headers }: Response): Promise<string | null> {
   if (Number(headers.get('content-length')) > MAX_AGENT_CATALOG_BYTES) {
     await body?.cancel();

@@ -20,7 +20,7 @@ const MIME_TYPE = 'application/vnd.openxmlformats-officedocument.wordprocessingm
 const BULLETS = { reference: 'research-bullets', level: 0 };
 const NUMBERS = { reference: 'research-numbering', level: 0 };
 const HEADINGS = [HeadingLevel.HEADING_1, HeadingLevel.HEADING_2, HeadingLevel.HEADING_3];
-/** In twentieths of a point. */
+/** An inch in twentieths of a point. */
 const INCH = 1440;
 const MARGIN = { top: INCH, right: INCH, bottom: INCH, left: INCH, header: 708, footer: 708 };
 
@@ -66,14 +66,14 @@ export async function createResearchReportDocument(report: JsonRecord, look: Exp
   return { filename: `${slug}.docx`, mimeType: MIME_TYPE, buffer: await Packer.toBuffer(document) };
 }
 
-/** Without the characters that XML cannot hold. */
+/** A text without the characters that XML cannot hold. */
 function cleaned(value: unknown, longest: number): string {
   // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is removed
   const text = textOf(value).replace(/[\0-\x08\v\f\x0e-\x1f\x7f\ufffe\uffff]/g, '');
   return text.trim().slice(0, longest).toWellFormed();
 }
 
-/** Of Markdown only headings and lists are understood. */
+/** A line as a paragraph. Of Markdown only headings and lists are understood. */
 function paragraphOf(line: string): Paragraph {
   const [, mark = '', text] = /^(#{1,3}|[-*]|\d+[.)])\s+(.+)$/.exec(line) ?? [];
   if (!text) return new Paragraph(line ? { text: line } : {});

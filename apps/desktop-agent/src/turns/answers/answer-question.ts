@@ -83,7 +83,7 @@ export function createQuestionAnswering({ ai, browserAutomation, executors }: An
     }
   };
 
-  /** Null when it takes clicking on the open page to answer. */
+  /** Has a question answered. Null when it takes clicking on the open page. */
   async function ask(question: Question, pageEvidence: EvidenceCache | null): Promise<Answer | null> {
     const { message, planned, taskEvidence, hasDependentSteps, turn } = question;
     const { screenContext, evidenceCache, responseMode } = turn;

@@ -36,7 +36,7 @@ export interface ApprovalOrigin
   readonly continuedTasks?: readonly PendingTask[];
 }
 
-/** Said to somebody who agrees in words, which never starts a step. */
+/** What is said to somebody who agrees in words, which never starts a step. */
 export const PRESS = 'Press the button below to go ahead.';
 
 /** Ends what is said of a first step. After others it would deny what they have done, or may have. */
@@ -120,7 +120,7 @@ export async function attachApprovalChallenge(
   };
 }
 
-/** What is for somebody else is no second attempt. */
+/** Whether one step is another attempt at the other. One for somebody else is none. */
 function isAlike(one: ProposalSubject, other: ProposalSubject): boolean {
   const isForSame =
     one.toWhom.length + other.toWhom.length === 0 ||

@@ -103,7 +103,10 @@ export async function grantApproval(
   }
 }
 
-/** What is left of it goes on as it was approved: planned anew, it might do again what is done. */
+/**
+ * The result of a step that goes on after a sign-in. What is left of it does so as it was approved: planned
+ * anew, it might do again what is done.
+ */
 function asWaiting({ nextActions, ...outcome }: TaskExecution): TaskExecution {
   const left = nextActions?.map((action) =>
     action.primary ? { ...action, continuation: 'login_complete' as const } : action,

@@ -158,7 +158,7 @@ const COMES_AFTER = {
   unknown: 'runs',
 } as const satisfies { readonly [State in ProposalState]?: ProposalState };
 
-/** For so long a card in an old conversation is told how its proposal ended. */
+/** For how long a card in an old conversation is told how its proposal ended. */
 const KEPT_MS = 30 * 86_400_000;
 
 const PRESSED = 'This waits until I know whether your last message changes it.';

@@ -55,9 +55,12 @@ interface Expected {
   readonly until: number;
 }
 
-/** The window may be gone by then, and what it kept is no message any more. */
+/**
+ * How long a reply may take to get here. The window may be gone by then, and what it kept is no message any
+ * more.
+ */
 const LONGEST_WAY_MS = 10_000;
-/** What is kept for longer waits for the person themselves. */
+/** How long a reply is kept. What is kept for longer waits for the person themselves. */
 const LONGEST_KEPT_MS = 30_000;
 const LOOK_AGAIN_MS = 100;
 

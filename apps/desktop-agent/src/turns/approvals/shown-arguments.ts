@@ -5,13 +5,13 @@ import type { ShownField } from '#shared/turns/proposal.ts';
 
 const LONGEST_LIST = 50;
 const LONGEST_LINES = 60;
-/** Of an email, also with a name before it: "Ada <ada@example.com>". */
+/** The form of an email's address, also with a name before it: "Ada <ada@example.com>". */
 const ADDRESS = /^(?:[^<>@]*<)?[^\s<>@,;]+@[^\s<>@,;]+\.[^\s<>@,;]+>?$/;
 const EMPTY = '(empty)';
-/** Of an argument that may be a time in seconds or milliseconds. */
+/** Names of an argument that may be a time in seconds or milliseconds. */
 const TIME =
   /(?:^| )(?:after|at|before|date|deadline|due|end|expires|since|start|time|timestamp|until|when)(?: |$)/i;
-/** As web APIs write a moment: with its distance from UTC. */
+/** The form in which web APIs write a moment: with its distance from UTC. */
 const MOMENT = /^\d{4}-\d\d-\d\dT\d\d:\d\d(?::\d\d(?:\.\d+)?)?(?:Z|[+-]\d\d:?\d\d)$/;
 const { format: formatTime } = new Intl.DateTimeFormat('en', { dateStyle: 'medium', timeStyle: 'short' });
 /** The labels of arguments that name who gets something. Addresses in others may be removed, copied or only mentioned. */
@@ -77,7 +77,7 @@ export function shownArguments(
   return { fields, isWhole };
 }
 
-/** Wherever in the schema they stand, behind references and alternatives too. */
+/** All names that a schema declares, wherever in it they stand, behind references and alternatives too. */
 function declaredNames(schema: unknown): string[] {
   if (Array.isArray(schema)) return schema.flatMap(declaredNames);
   if (!isRecord(schema)) return [];

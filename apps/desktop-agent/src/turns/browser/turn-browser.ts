@@ -28,8 +28,8 @@ export interface TurnBrowser extends BrowserLocks {
 }
 
 /**
- * An answer that needs no browser must not wait for a cold one. An action on the open page waits: told that there is
- * no browser, the user would lose the page.
+ * How long to wait for the browser. An answer that needs none must not wait for a cold one. An action on the
+ * open page waits: told that there is no browser, the user would lose the page.
  */
 const PATIENCE_MS = { page: 30_000, conversation: 5000 };
 
@@ -135,7 +135,10 @@ function createPageLocks(
     });
   };
 
-  /** The user's page when the turn is about it, else one that shows the address already and holds nothing of theirs. */
+  /**
+   * The page for an address: the user's when the turn is about it, else one that shows the address already
+   * and holds nothing of theirs.
+   */
   async function pageFor(url: string): Promise<BrowserPage | null> {
     if (binding && activePageContext) return binding.page;
     const open = browserAutomation.selectActiveRuntimePage(runtime?.context.pages() ?? [], url);

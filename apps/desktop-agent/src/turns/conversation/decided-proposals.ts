@@ -12,11 +12,14 @@ import {
 } from '#shared/turns/proposal.ts';
 import type { DecidedStep } from './decided-runs.ts';
 
-/** Of the latest decisions so many are told, and before them of what was done, or perhaps, and of what was refused. */
+/**
+ * How many of the latest decisions are told, and before them how many of what was done, or perhaps, and of
+ * what was refused.
+ */
 const MOST = 4;
 const MOST_DONE = 12;
 const MOST_REFUSED = 8;
-/** Of the people who got something, so many are named. */
+/** How many are named of the people who got something. */
 const MOST_PEOPLE = 4;
 
 const TOLD: { readonly [State in ProposalState]?: string } = {
@@ -37,8 +40,8 @@ const hasMetError = ({ given }: DecidedStep) => given === ANSWERED_WITH_ERROR;
 const isDone = (step: DecidedStep) => (step.state === 'done' && !hasMetError(step)) || isDoneByPerson(step);
 
 /**
- * Which of the person's messages the newest is, the first being 1. A page may send the conversation without it. A turn
- * that only goes on with the last one, such as a retry, is not new.
+ * The number of the person's newest message, the first being 1. A page may send the conversation without it.
+ * A turn that only goes on with the last one, such as a retry, is not new.
  */
 export function questionNumber(conversation: readonly unknown[], isNew = true): number {
   const said = listOf(conversation as unknown as Unread<readonly ConversationMessage[]>)
@@ -116,7 +119,9 @@ function withDecisions(
   return [...messages.flatMap((message, at) => [...tell(at), message]), ...tell(messages.length)];
 }
 
-/** Two messages are told apart by who got them, and two notes by what they say. */
+/**
+ * The name of a decided step. Two messages are told apart by who got them, and two notes by what they say.
+ */
 function nameOf({ subject: { what, where, toWhom }, about }: DecidedStep): string {
   const people = toWhom.slice(0, MOST_PEOPLE).join(', ');
   const others = toWhom.length > MOST_PEOPLE ? ` and ${toWhom.length - MOST_PEOPLE} more` : '';

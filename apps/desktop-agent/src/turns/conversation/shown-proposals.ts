@@ -8,9 +8,9 @@ const ROOM_CHARS = 6000;
 const SHORT_CHARS = 160;
 
 /**
- * Of each message what it had put before the person, once that is decided: "Try again", "Save it after all" and "The
- * same to Eva" mean just that. The newest one is told however long it is, and others while there is room: half a letter
- * would be sent as if it were all of it.
+ * What each message had put before the person, once that is decided: "Try again", "Save it after all" and
+ * "The same to Eva" mean just that. The newest one is told however long it is, and others while there is
+ * room: half a letter would be sent as if it were all of it.
  */
 export function shownProposals(messages: readonly unknown[]): unknown[] {
   let room = ROOM_CHARS;
@@ -42,7 +42,7 @@ export function contentInShort(preview: unknown): string {
   return cutWords(content, SHORT_CHARS);
 }
 
-/** As the step's own inputs, where the card has them. */
+/** The content of a card, as the step's own inputs, where the card has them. */
 function contentOf(preview: unknown): unknown {
   const { messages, event, text, changes, edits, requests, fields, isCut, before } = membersOf(
     preview as Unread<ApprovalPreview>,

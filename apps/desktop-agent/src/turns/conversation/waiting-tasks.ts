@@ -104,7 +104,7 @@ export function withWaitingSteps(
   ];
 }
 
-/** Undefined for a question of an app, which the conversation holds, and where nothing is known of the task any more. */
+/** What the AI is told of a waiting task. */
 function proposalIn({ pendingStep, ...task }: PlannedTask): unknown {
   if (pendingStep?.task) return proposalIn(pendingStep.task);
   const isUntold = task.connectedProvider || task.action === INCOMPLETE_TASK;
@@ -172,7 +172,7 @@ export function stepsByRun(tasks: Waiting): [WaitingRun, string[]][] {
   return [...Map.groupBy(steps, ({ run }) => run)].map(([run, of]) => [run, of.map(({ id }) => id)]);
 }
 
-/** Null when the planner names none of them, as one does that is not asked to. */
+/** The waiting tasks that a plan names. Null when it names none of them, as one does that is not asked to. */
 function named(waiting: Waiting, ids: readonly string[] | null | undefined): Waiting | null {
   const meant = waiting.filter(({ waitingId }) => ids?.includes(waitingId));
   return meant.length > 0 ? meant : null;

@@ -43,8 +43,9 @@ export interface AgentTurnCoreTools extends PlanningTools, AnswerTools {
 }
 
 /**
- * After a restart "Retry" can ask only what was kept: carried out, the mark in the secret's place would be sent. The last
- * message of the conversation may be the one that is asked now.
+ * Whether a message lacks its secret. After a restart "Retry" can ask only what was kept: carried out, the
+ * mark in the secret's place would be sent. The last message of the conversation may be the one that is asked
+ * now.
  */
 const lostItsSecret = ({ message, conversationMessages = [] }: AgentTurnOptions) =>
   ANY_MASK.test(message) &&

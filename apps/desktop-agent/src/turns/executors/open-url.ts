@@ -4,7 +4,10 @@ import type { SiteAddresses } from '../../hosted/policy/site-urls.ts';
 import { conversationSourceAt } from '../conversation/assistant-sources.ts';
 import type { ExecuteAction } from './action-executor.ts';
 
-/** Said of a file on this machine. The agent opens none in tabs, and no search engine is to hear of them. */
+/**
+ * What is said of a file on this machine. The agent opens none in tabs, and no search engine is to hear of
+ * them.
+ */
 export const LOCAL_FILE = 'Please open this file in a tab yourself, then ask me about it.';
 
 /** Has the page shown in a tab of the user's. What is no address is searched for. */

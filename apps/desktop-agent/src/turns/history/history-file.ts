@@ -15,7 +15,7 @@ export const historyFileStore: VersionedStoreOptions<{ entry: TaskHistoryEntry |
   holds: 'tasks',
   keepsCopy: true,
   createDefault: () => ({ entry: null }),
-  // Early files held the bare entry.
+  // Reads an early file, which held the bare entry.
   migrate: (document) => ('entry' in document ? document : { entry: document }),
   validate: ({ entry }) => {
     if (typeof entry !== 'object' || Array.isArray(entry)) throw new Error('Task history entry is invalid.');

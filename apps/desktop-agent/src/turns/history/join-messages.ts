@@ -62,8 +62,8 @@ function isSameStart([one]: Messages, [other]: Messages): boolean {
 }
 
 /**
- * A page knows of an answer what is shown beside its text. What has become of an earlier step is no other wording of the
- * answer that it came before.
+ * Joins two pictures of one question and its answers. A page knows of an answer what is shown beside its
+ * text. What has become of an earlier step is no other wording of the answer that it came before.
  */
 function joinExchange(known: Messages, other: Messages): Messages {
   if (isInterrupted(known[1]) && other.length > 1) return other;

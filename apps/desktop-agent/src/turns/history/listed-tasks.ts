@@ -22,7 +22,10 @@ interface KnownFile {
   readonly task: Promise<ListedTask | null>;
 }
 
-/** Looking at a file takes next to no time, reading one a millisecond in which nothing else is done. */
+/**
+ * How many files are looked at together. Looking at one takes next to no time, reading one a millisecond in
+ * which nothing else is done.
+ */
 const LOOKS_AT_ONCE = 64;
 const READS_AT_ONCE = 4;
 
@@ -70,7 +73,10 @@ export function createListedTasks(
   return Object.freeze({ read });
 }
 
-/** Another one after every write, since each write puts a new file in place. Null when the file is gone. */
+/**
+ * The state of a file. It is another one after every write, since each write puts a new file in place. Null
+ * when the file is gone.
+ */
 async function fileState(file: string): Promise<string | null> {
   const found = await stat(file).catch(() => null);
   return found && `${found.ino} ${found.size} ${found.mtimeMs}`;

@@ -29,7 +29,7 @@ export function taskSummary(task: TaskHistoryEntry): TaskHistorySummary {
   };
 }
 
-/** Of a task that ended well without all that it was to do. */
+/** How a task ended that went well without all that it was to do. */
 function endOf(task: TaskHistoryEntry): Pick<TaskHistorySummary, 'partlyDone' | 'discarded'> {
   const { reason } = membersOf(membersOf(task.result).execution);
   if (reason === 'workflow_partly_done') return { partlyDone: true };

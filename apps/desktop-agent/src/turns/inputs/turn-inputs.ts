@@ -76,7 +76,7 @@ export interface TurnInputs extends ActivePage, TaskIdentity {
   readonly preferredMusicService: MusicService | null;
 }
 
-/** So long a page may take to show what has come of a step. */
+/** How long a page may take to show what has come of a step. */
 const LONGEST_WAY_MS = 60_000;
 
 /** Reads what the turn needs before anything is planned, or answers the turn when its files are not there whole. */
@@ -293,7 +293,7 @@ function readTask(
   return { ...task, message: originalCommand || description || task.message, pendingTask: null };
 }
 
-/** The user prefers the website to a connected app, and there is something to do there. */
+/** Whether the user prefers the website to a connected app, and there is something to do there. */
 function isWebsiteChosen(
   { providerRouteChoice }: TurnRequest,
   pendingTask: PendingTask | null,

@@ -103,5 +103,5 @@ const Members = v.object({
   taskHistory: readBy((entry) => membersOf(entry as Unread<TaskHistoryEntry>)),
 } satisfies { [Name in keyof Omit<Required<AgentTurnRequest>, ReadBefore>]: v.GenericSchema });
 
-/** Those that `parseTurnRequest` reads itself. */
+/** Members that `parseTurnRequest` reads itself. */
 type ReadBefore = 'threadId' | 'streamTurnId' | 'plannerDetails';

@@ -58,7 +58,10 @@ export function createPermissions(rootDir: string, now: () => number = Date.now)
   const timestamp = (time = now()) => new Date(time).toISOString();
   const isExpired = ({ expiresAt }: PermissionGrant) => Date.parse(expiresAt) < now();
 
-  /** Leave for one use serves the step that was approved. Whoever asks after the process has ended is another one. */
+  /**
+   * What was allowed for one use. Leave for that serves the step that was approved. Whoever asks after the
+   * process has ended is another one.
+   */
   const givenForOneUse = new Set<string>();
 
   async function hasPermissionGrant(permission: PermissionRequest): Promise<boolean> {

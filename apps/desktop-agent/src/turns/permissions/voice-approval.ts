@@ -21,7 +21,7 @@ type VoiceDecision = (typeof DECISIONS)[number] | 'unclear';
 /** Stands for the window that was spoken to. */
 const SPOKEN = 'spoken';
 
-/** So sure must the interpreter be. */
+/** How sure the interpreter must be. */
 const CERTAINTY = 0.95;
 
 /** Tells what a spoken reply decides about a waiting step. It runs nothing: an approved step is granted apart. */

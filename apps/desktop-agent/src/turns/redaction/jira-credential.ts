@@ -51,7 +51,7 @@ function siteIn(text: string): string | null {
   return url?.protocol === 'https:' && url.hostname.endsWith('.atlassian.net') ? url.origin : null;
 }
 
-/** A page that signs the person in names the page to return to. */
+/** The site to which a sign-in leads back. A page that signs the person in names the page to return to. */
 function siteBehindSignIn(text: string): string | null {
   const query = URL.parse(text)?.searchParams;
   if (!query) return null;

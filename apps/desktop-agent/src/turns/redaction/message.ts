@@ -13,7 +13,10 @@ export const redactMessage = (value: unknown, threadId?: string): string =>
 export const redactKeptText = (value: unknown, threadId?: string): string =>
   withoutNotedSecrets(maskedText(value), threadId);
 
-/** From this length on a search for secrets takes long, and an app's answer is kept again with each step of its task. */
+/**
+ * The length of a long text. From there on a search for secrets takes long, and an app's answer is kept again
+ * with each step of its task.
+ */
 const LONG_TEXT = 10_000;
 const MOST_REMEMBERED = 10;
 const maskedLongTexts = new Map<string, string>();

@@ -7,10 +7,13 @@ import { ANY_MASK, secretsInMessage, sureSecretsInMessage } from '#shared/secret
 import { currentBrowserExecutionOwner } from '../../browser/contract.ts';
 
 const MOST = 200;
-/** Whoever was asked for the code that came by SMS answers with nothing else. A round number is an amount. */
+/**
+ * A code without any words. Whoever was asked for the one that came by SMS answers with nothing else. A round
+ * number is an amount.
+ */
 const CODE_ALONE = /^\s*(\d{3}[ -]?(?!000)\d{3})[\s.]*$/;
 
-/** "No, it's Kettle26", "Oops, 4472", "kettle-25!" */
+/** A message that corrects a secret, as "No, it's Kettle26", "Oops, 4472", "kettle-25!" */
 const CORRECTS =
   /^\s*\S+\s*$|(?<!\p{L})(?:no|not|sorry|oops|oh|wait|actually|meant?|new one(?= is|['’]s|:)|try|use|with|it['’]?s|it is|nein|nicht|doch|ach|mit|es ist|das neue)(?!\p{L})/iu;
 
@@ -23,39 +26,51 @@ const SECRET = new RegExp(
 );
 const REQUESTS =
   /(?<!\p{L})(?:please|bitte|(?:tell|give|send) (?:me|us)|i(?:['’]ll)? (?:\p{L}+ )?need|(?:sag|nenn|gib)e? mir|ich (?:brauche|benötige))(?!\p{L})|:\s*$/iu;
-/** "Shall I save the password?", "Log in with it on the page, then tell me": the answer may be anything. */
+/**
+ * A question whose answer may be anything: "Shall I save the password?", "Log in with it on the page, then
+ * tell me".
+ */
 const ASKS_ABOUT =
   /^\P{L}*(?:(?:and|so|but|und)\P{L}+)?(?:shall|should|is|are|do you want|would you like|where|who|when|how|why|soll|ist|möcht\p{L}+|willst|wo|wer|wann|(?:which|welche[rs]?) \p{L}+ (?:has|needs?|hat|braucht))(?!\p{L})|(?<!\p{L})(?:yourself|on the page|in the browser|then (?:tell|let|say)|selbst|auf der seite)(?!\p{L})/iu;
-/** "At what time should it begin?": a bare number answers that, and corrects nothing that was said before. */
+/**
+ * A question about something else, as "At what time should it begin?": a bare number answers that, and
+ * corrects nothing that was said before.
+ */
 const ASKS_FOR_OTHER =
   /(?<!\p{L})(?:what|which|when|where|who|how|was|welche[rs]?|wann|wo|wer|wie)(?!\p{L})/iu;
-/** There "make it 1530" may be about the time. */
+/** A text that tells a time. After one, "make it 1530" may be about that. */
 const TELLS_TIME =
   /(?<![\d.,])(?:[01]?\d|2[0-3])(?::[0-5]\d| ?(?:[ap]m|uhr|o['’]clock)(?!\p{L}))|(?<!\p{L})(?:at|um|from|ab|until|bis) (?:[01]?\d|2[0-3])(?:[0-5]\d)?(?!\d)|(?<!\p{L})for (?:[01]\d|2[0-3])[0-5]\d(?!\d)|(?<!\p{L})(?:meeting|appointment|reminder|termin)/iu;
 /** One plain word, or several and nothing else */
 const WORDS = String.raw`["'“„]?(\p{L}{4,}(?=["'”“]*(?:[.,!]|\s*$))|\p{L}{3,}(?:[ -]\p{L}{3,}){1,4}(?=["'”“]*[.!]?\s*$))`;
-/** "Amaretto", "it's velvet river", "the wifi is Krabbe" */
+/** An answer in words, as "Amaretto", "it's velvet river", "the wifi is Krabbe" */
 const ANSWERS_WITH = new RegExp(
   String.raw`^\s*(?:(?:sorry|oh|ah|well|maybe)[,.! ]+)?(?:(?:(?:it|that)(?:['’]s| is)|es ist|try|use|nimm|(?:(?:the|das) )?(?:wi-?fi|wlan)(?: is| ist|:)?)\s+)?${WORDS}`,
   'iu',
 );
-/** Parts "Which door code, and which wifi key?" and "4471 and Seestern". */
+/** What parts several answers, as in "Which door code, and which wifi key?" and "4471 and Seestern". */
 const BETWEEN = /(?:\s*[,;?\n]|\s+(?:and|und|&|\/)(?=\s))+\s*/iu;
-/** "anna and biscuit", "anna.berg marzipan", "anna.k Brick42" */
+/** An answer with a name and a password, as "anna and biscuit", "anna.berg marzipan", "anna.k Brick42" */
 const ANSWERS_WITH_LOGIN = /^\s*([^\s,:]{3,})(?:[,:]| and| und| \/|(?<=[._@\d]\S*))\s+(\S{4,}?)[.!]?\s*$/iu;
 const CORRECTS_BY =
   "(?:(?:(?:no|sorry|oops|oh|wait|actually|nein|ach)[,.! ]+)+(?:it(?:['’]s| is)|es ist|(?:i )?meant?|ich meinte|change (?:it|that) to)|i meant?|ich meinte|change (?:it|that) to|the (?:right|correct) one is|(?:change|replace|not) \\[redacted\\](?:,| to| with| by| but)?)";
-/** "Sorry, it is amaretto", "Change it to sambuca", "I meant grappa", "Grappa, not sambuca" */
+/**
+ * A correction in words, as "Sorry, it is amaretto", "Change it to sambuca", "I meant grappa", "Grappa, not
+ * sambuca"
+ */
 const CORRECTS_WITH = new RegExp(
   String.raw`^\s*(?:${CORRECTS_BY}\s+|(?=[^,]+, not \[redacted\]))${WORDS}`,
   'iu',
 );
-/** "My wifi password is …", and no more: what changes then is the password, also to "Sommerwind". "My Disney …" names an app. */
+/**
+ * A sentence that only states a password: "My wifi password is …", and no more. What changes then is the
+ * password, also to "Sommerwind". "My Disney …" names an app.
+ */
 const STATES_PASSWORD =
   /^\W*(?:[Mm]y|[Oo]ur|[Tt]he|[Mm]ein|[Uu]nser|[Dd]as)(?: (?:\p{Ll}|W[Ii]|WLAN|Passwor|Kennwort)[^\s.!?]*)+ \[redacted\]\W*$/u;
 const CHANGES_TO =
   /^\s*(?:(?:change|set|switch) (?:it|that) to|(?:ae|ä)ndere? (?:es|das) (?:auf|in|zu)|use|nimm)\s+["'“„]?(\p{L}\p{Ll}{4,})["'”“]?(?: instead| please| stattdessen| bitte)?[.!]?\s*$/iu;
-/** "I changed it from Tulpe77 to Rose88": what takes the place of a secret that is known already */
+/** What takes the place of a secret that is known already: "I changed it from Tulpe77 to Rose88" */
 const TAKES_ITS_PLACE =
   /(?<!\p{L})(?:from|von|(?:chang|replac|updat|switch|swap|änder|ersetz)[^.!?\n]{0,40}) ["'“„]?\[redacted\]["'”“]? (?:to|with|by|for|auf|in|zu|durch|->|→) ["'“„]?(?=\S*[\d!#$%&*+=?§])(\S{3,}?[^\s"'”“.,;:?)])(?=["'”“.,;:?)]*(?:\s|$))/iu;
 
@@ -63,7 +78,7 @@ const TAKES_ITS_PLACE =
 const noted = new Map<string, ReadonlySet<string>>();
 /** Numbers that may be something else. They are hidden only in the thread in which they were typed. */
 let guessed: readonly { readonly secret: string; readonly threadId: string }[] = [];
-/** By thread. They are made when they are needed. */
+/** What hides the secrets of each thread. They are made when they are needed. */
 const masks = new Map<string, (text: string) => string>();
 
 /**
@@ -163,7 +178,10 @@ function answeredWith(message: string, asked: string): string[] {
 
 const answerParts = (message: string) => message.split(BETWEEN).filter((part) => !isRemark(part));
 
-/** Whoever is asked for several things answers with one behind the other, and not each is a secret: "Seestern, on Friday" */
+/**
+ * The secrets in an answer. Whoever is asked for several things answers with one behind the other, and not
+ * each is a secret: "Seestern, on Friday"
+ */
 function answersIn(message: string, asked: string): string[] {
   const questions = asked.split(BETWEEN).filter(Boolean);
   const answers = answerParts(message);
@@ -172,7 +190,10 @@ function answersIn(message: string, asked: string): string[] {
   return answers.filter((_, at) => questions.length !== answers.length || !isOther(questions[at]));
 }
 
-/** A name or a day corrects something else, and several words only what had several: "Change it to bullet points" */
+/**
+ * The secret with which a message corrects the last one. A name or a day corrects something else, and several
+ * words only what had several: "Change it to bullet points"
+ */
 function correctedWith(message: string, threadId: string, last: string): string | undefined {
   const words = CORRECTS_WITH.exec(withoutNotedSecrets(message, threadId))?.[1] ?? '';
   const mayBeSeveral = /^\p{L}+[ -]\p{L}/u.test(last) && !/change (?:it|that) to/i.test(message);
@@ -196,7 +217,7 @@ export function noteShownSecret(secret: string): void {
   masks.clear();
 }
 
-/** Those that the work at hand has to hide. */
+/** The secrets that the work at hand has to hide. */
 export const notedSecrets = (threadId = currentBrowserExecutionOwner()?.taskId): readonly string[] => [
   ...noted.keys(),
   ...guessed.flatMap((guess) => (guess.threadId === threadId ? guess.secret : [])),

@@ -75,7 +75,7 @@ function redactMembers(record: JsonRecord, threadId?: string): JsonRecord {
   return Object.fromEntries(kept.filter(([, value]) => value !== undefined));
 }
 
-/** Undefined for what may not be stored. */
+/** A value without its secrets. Undefined for what may not be stored. */
 function redact(value: unknown, threadId?: string, isOwn = false): unknown {
   if (typeof value === 'string') return redactTaskText(value, threadId, isOwn);
   // A list keeps its length.

@@ -8,7 +8,10 @@ import { aiConnectivityFailure } from '../../hosted/ai/failures/connectivity.ts'
 import { NO_CREDITS } from '../../hosted/credits/no-credits.ts';
 import type { PlannerFailure } from '../../planner/conversation/plan-conversation-turn.ts';
 
-/** Both are answered by whoever runs the turn: they concern the account and the configuration, not the task. */
+/**
+ * Failures that are answered by whoever runs the turn: they concern the account and the configuration, not
+ * the task.
+ */
 const ANSWERED_OUTSIDE = ['EMAIL_VERIFICATION_REQUIRED', 'PRODUCT_POLICY_UNAVAILABLE'];
 
 const NO_ANSWER = 'The AI service could not answer this time. Try again in a moment.';

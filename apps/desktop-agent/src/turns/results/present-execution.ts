@@ -19,7 +19,7 @@ export interface PresentationTools {
   readonly productPolicy: ProductPolicy;
 }
 
-/** An answer that is there doesn't wait longer for what may come next. */
+/** How long an answer waits for suggestions. One that is there doesn't wait longer for what may come next. */
 const SUGGESTIONS_MS = 4000;
 
 /** Says in a sentence what a finished action found or did, and what may come next. */

@@ -47,7 +47,10 @@ export async function withProviderAccessFallback(
   };
 }
 
-/** What an app has begun, may have written or was chosen for by the user stays with the app. */
+/**
+ * The offer to go on at an app's website. What the app has begun, may have written or was chosen for by the
+ * user stays with it.
+ */
 function providerAccessBrowserRecovery({ execution, pendingTask: pending = null }: AgentTurnResult) {
   const retained = retainedTask(pending);
   if (!pending || !retained || !execution || execution.outcomeUnknown || !isAccessFailure(execution))

@@ -158,7 +158,7 @@ export function createWorkflowAuthoring({ ai, library, skills, now = Date.now }:
     prepare,
     get,
 
-    /** A draft that has expired during its test has nothing left to note it on. */
+    /** Notes on a draft how its test ended. One that has expired meanwhile has nothing left to note it on. */
     recordTest(draftId: string, { id, status }: Pick<WorkflowRun, 'id' | 'status'>): void {
       const draft = drafts.get(draftId);
       if (!draft) return;

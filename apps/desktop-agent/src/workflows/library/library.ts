@@ -42,7 +42,7 @@ export function createWorkflowLibrary(tools: LibraryTools) {
     ).flat();
   }
 
-  /** The catalog is asked only when neither store has one. */
+  /** Finds a workflow wherever it is. The catalog is asked only when neither store has one. */
   async function findAnywhere(
     fits: (workflow: WorkflowDefinition) => boolean,
   ): Promise<WorkflowDefinition | null> {
@@ -132,7 +132,7 @@ function groupByDomain(entries: readonly LibraryWorkflow[]): WorkflowGroup[] {
     .sort((a, b) => priority(b.workflows[0]) - priority(a.workflows[0]) || a.domain.localeCompare(b.domain));
 }
 
-/** JSON, a call, or the id of an action. */
+/** What is no name: JSON, a call, or the id of an action. */
 const NO_NAME = /^[{[]|^[a-z][\w.-]* *\([^)]*\) *$|^[a-z][a-z0-9]*(_[a-z0-9]+)+$/i;
 
 function workflowDisplayName({ originalQuery, name }: WorkflowDefinition, command: string): string {

@@ -149,7 +149,10 @@ export function createUserWorkflows({ rootDir, productPolicy, skills }: UserWork
       if (hasNews) await mutate((stored) => stored.map(follow));
     },
 
-    /** False when the workflow was edited or deleted since the replay read it: the repair is then dropped. */
+    /**
+     * Saves a recording that a replay has mended. False when the workflow was edited or deleted since the
+     * replay read it: the repair is then dropped.
+     */
     async saveVerifiedRecordingRepair(replayed: WorkflowDefinition, repaired: unknown): Promise<boolean> {
       const recording = checkedRecording(repaired);
       const state = (one: WorkflowDefinition) => [

@@ -35,7 +35,7 @@ import type { TextFormat } from '#shared/workflows/text-formats.in-page.ts';
 import { oneLine } from '../one-line.ts';
 
 const MOST_STEPS = 200;
-/** Of a step, in the facts for the AI. */
+/** The longest phrase of a step, in the facts for the AI. */
 const LONGEST_PHRASE = 240;
 
 /** As pages, models and files tell a step. */
@@ -70,7 +70,7 @@ export function hasRecordedSteps({ recording }: Pick<WorkflowDefinition, 'record
   return sanitizeRecording(recording).steps.length > 0;
 }
 
-/** Also a step that is dropped counts. */
+/** The risk of a recording. Also a step that is dropped counts. */
 function riskOf(steps: readonly GivenStep[]): RiskLevel {
   if (steps.some((step) => step.action === 'drag' || isFinalRecordedAction(step))) return 'state_change';
   return steps.some(({ action }) => isOneOf(action, ['fill', 'select', 'check']))
@@ -134,14 +134,17 @@ type OfOthers =
   | 'withinPage';
 
 /**
- * What such a key does in a field for a time or date depends on which part of it has the keyboard, and no page can tell
- * that. What came of it has a step of its own.
+ * Whether a key only moves within a field for a time or date. What it does there depends on which part of
+ * that has the keyboard, and no page can tell that. What came of it has a step of its own.
  */
 const isWithinParts = ({ control }: RecordedTarget, key: unknown) =>
   /^(date|datetime-local|month|time|week)$/.test(control?.inputType ?? '') &&
   /^((\w+\+)*(Tab|Arrow\w+|Space|Backspace|Delete)| )$/.test(textOf(key));
 
-/** The key of the space bar is a blank, which trimming would turn into the default key, Enter. */
+/**
+ * The name of a pressed key. That of the space bar is a blank, which trimming would turn into the default
+ * key, Enter.
+ */
 const pressedKey = (key: unknown) => (key === ' ' ? 'Space' : cut(key, 40));
 
 function sanitizeChange(value: unknown, text: string): TextChange | undefined {

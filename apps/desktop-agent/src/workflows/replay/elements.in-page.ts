@@ -98,7 +98,10 @@ export function textInField(element: Element): string {
   return (element as HTMLTextAreaElement).value ?? (element as HTMLElement).innerText;
 }
 
-/** What was typed, chosen or ticked there. Another choice unmakes that of a radio button, which tells nothing. */
+/**
+ * What was typed, chosen or ticked in an element. Another choice unmakes that of a radio button, which tells
+ * nothing.
+ */
 export function enteredIn(element: Element): string {
   const field = element as HTMLInputElement;
   if (field.isContentEditable) return field.innerText.trim();

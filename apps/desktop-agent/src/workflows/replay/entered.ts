@@ -54,7 +54,10 @@ function forgetTaken(entered: Entered): void {
   for (const [field, { before }] of entered) if (!before) entered.delete(field);
 }
 
-/** Many fields put a value into their own form: "25" becomes "€ 25.00". After an earlier run it stands there so. */
+/**
+ * A value in its plain form. Many fields put one into their own: "25" becomes "€ 25.00". After an earlier run
+ * it stands there so.
+ */
 const plain = (value: string) =>
   value
     .toLowerCase()

@@ -16,7 +16,7 @@ const MOST_MATCHES = 20;
 const MOST_LABELS = 200;
 /** One inside the other. */
 const MOST_MENUS = 4;
-/** For an element that was there a moment ago. */
+/** How long to wait for an element that was there a moment ago. */
 const READ = { timeout: 1000 };
 
 type Root = Frame | Locator;
@@ -146,7 +146,10 @@ async function linkTo(frame: Frame, { role, label, leadsTo }: Wanted): Promise<L
   return null;
 }
 
-/** A class or a place in the page's structure soon belongs to something else, unlike an id or a name. */
+/**
+ * Whether a selector names its element by an id or the like. A class or a place in the page's structure soon
+ * belongs to something else.
+ */
 const namesElement = (selector = '') => /[#[]/.test(selector);
 
 /** Whether what now stands in the element's place can be the same control. */
@@ -165,7 +168,10 @@ async function isOfKind(match: Locator, { control }: Wanted): Promise<boolean> {
   return !tag || (await match.evaluate(kindOf, null, READ).catch(() => '')) === recorded;
 }
 
-/** Such a field shows among its words what was chosen. What others say is their name. */
+/**
+ * The values that a field may show among its words. A list does so with what was chosen. What others say is
+ * their name.
+ */
 const shownIn = ({ role, enters }: Wanted) => (role === 'combobox' ? enters : []);
 
 /**
@@ -193,7 +199,7 @@ const plain = (text: string) => oneLine(text.normalize('NFKC'), 160).trim();
 const labelOf = async (match: Locator, labels: boolean) =>
   plain(await match.evaluate(elementLabel, labels, READ).catch(() => ''));
 
-/** Menus open under the pointer: finds the element where it is hidden, and points at what it stands in. */
+/** Opens the menu in which an element is hidden, by pointing at what it stands in, and finds it there. */
 export async function pointTowards(page: Page, step: Wanted): Promise<Locator | null> {
   for (const frame of await recordedDocuments(page, step)) {
     const told = step.beside ? await toldApart(frame, step) : null;
@@ -282,7 +288,10 @@ const standsAt = (frame: Frame, selector: string) =>
     .then((element) => element.evaluate((one, wanted) => (one as Element).matches(wanted), selector))
     .catch(() => false);
 
-/** Frames without an address of their own, as editors have them, and none in what the page embeds of other sites. */
+/**
+ * The frames that the page fills itself: those without an address of their own, as editors have them, and
+ * none in what it embeds of other sites.
+ */
 export function framesFilledByPage(page: Page): Frame[] {
   const ownUrl = (frame: Frame) =>
     frame.url() === frame.parentFrame()?.url() ? null : parseWebUrl(frame.url());
@@ -374,7 +383,7 @@ async function firstVisibleRecordedLocator(
   return outOfView;
 }
 
-/** Those that are visible. */
+/** All visible elements of a role whose label fits. */
 async function allLabelled(root: Root, role: Role, fits: (label: string) => boolean): Promise<Locator[]> {
   const all = root.getByRole(role);
   const labels = await all.evaluateAll(firstLabels, MOST_LABELS).catch(() => []);

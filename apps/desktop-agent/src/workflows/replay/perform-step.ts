@@ -17,9 +17,9 @@ import {
 } from './elements.in-page.ts';
 import { recordedElementLocator, TARGET_NOT_FOUND } from './find-element.ts';
 
-/** A longer text arrives in one piece. */
+/** The longest text that is typed key by key. A longer one arrives in one piece. */
 const MOST_KEYS = 500;
-/** Lists make room for what passes over their entries. */
+/** In how many steps the pointer is dragged. Lists make room for what passes over their entries. */
 const DRAG_STEPS = 10;
 
 const LONGEST_QUESTION_MS = 90_000;
@@ -174,7 +174,7 @@ export async function restoreFormats(
   return missingIn(now, recorded).length + missingIn(recorded, now).length === 0;
 }
 
-/** Browsers tell two line breaks between two paragraphs, and one between two lines. */
+/** A text with one line break between two paragraphs. Browsers tell two there, and one between two lines. */
 const oneBreakPerParagraph = (text: string) =>
   text
     .replace(/[\u200b\ufeff]/g, '')
@@ -256,7 +256,7 @@ async function requireUnchanged(element: Locator, { label }: RecordedTarget): Pr
   if (!isSame) throw codedError('RECORDED_DRAG_TARGET_CHANGED', 'Recorded drag target changed.');
 }
 
-/** Nothing for an end that is gripped at its centre. */
+/** The point at which an element is gripped. Nothing for one that is gripped at its centre. */
 async function gripPoint(element: Locator, { position }: RecordedTarget) {
   if (!position) return undefined;
   if (!gripPosition(position)) throw new Error('Invalid recorded drag position.');

@@ -283,7 +283,7 @@ async function reachOutcome(
   throw new Error(`The saved steps did not produce a verified result. ${detail}`);
 }
 
-/** The page may show the outcome all the same. What was not done for it is told. */
+/** The steps that were not done, which the person is told. The page may show the outcome all the same. */
 function leftOutSteps({ recording }: Plan, walk: Walk, { adaptiveStepCount = 0 }): RecordedStep[] {
   if (!walk.failure || adaptiveStepCount > 0) return [];
   return recording.steps.slice(walk.stepIndex).filter(({ action }) => action !== 'goto');
@@ -369,7 +369,7 @@ function approvalError(step: RecordedStep, index: number): Error {
   );
 }
 
-/** No AI can mend that: it never learns what was typed. */
+/** The error when a page has undone a step. No AI can mend that: it never learns what was typed. */
 function undoneError(step: RecordedStep): Error {
   const what = `The page has set ${stepName(step)} back to what stood there before.`;
   return new Error(`${what} Check what is filled in there, or run the automation again.`);

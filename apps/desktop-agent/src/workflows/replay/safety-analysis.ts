@@ -53,7 +53,7 @@ export function createSafetyAnalysis(
   };
 }
 
-/** A letter may be typed on a cell, too. */
+/** The name of a key in a step's facts. A letter may be typed on a cell, too. */
 const keyName = (key = 'Enter') => (/^(Shift\+)?.$/.test(key) ? 'a letter' : key);
 
 /** What kind of control each step touches and what that is called: no selector, no site, no text that was typed. */

@@ -8,7 +8,10 @@ import { parseJson } from '#shared/parse-json.ts';
 import { digest } from '../../hosted/digest.ts';
 import { sanitizeRecording } from '../recording/recording-format.ts';
 
-/** Raising it makes every record unreachable: that is how a stricter policy for replays takes effect. */
+/**
+ * The version of the policy for replays. Raising it makes every record unreachable: that is how a stricter
+ * policy for replays takes effect.
+ */
 const POLICY_VERSION = 1;
 
 export interface ReplayValidationRecord {

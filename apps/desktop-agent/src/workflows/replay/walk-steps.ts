@@ -85,7 +85,7 @@ export async function walkRecordedSteps(stage: Stage, steps: readonly RecordedSt
     ownInputs: [],
   };
   let observedThrough = -1;
-  /** By their place in the recording. */
+  /** The tabs by their place in the recording. */
   const tabs = new Map([[0, stage.page]]);
   const pagesBefore = stage.context.pages();
 
@@ -152,7 +152,10 @@ function goesOnWriting({ action, key = '', control }: RecordedStep): boolean {
   return action === 'fill' || (/^(input|textarea)$/.test(tag) && !isBox);
 }
 
-/** Whoever has signed in elsewhere meanwhile still sees the sign-in page until it is loaded again. */
+/**
+ * Whether the person is signed in by now. Whoever has done so elsewhere meanwhile still sees the sign-in page
+ * until it is loaded again.
+ */
 async function isLetIn(stage: Stage, start: RecordedStep): Promise<boolean> {
   await navigate(stage, start, true).catch(() => {});
   return !(await isSignInPage(stage.page));
@@ -175,7 +178,9 @@ async function asksToSignIn(page: Page, onlyPassword: boolean): Promise<boolean>
 const isPastSignIn = (page: Page, recorded?: string) =>
   isPlainlySignInUrl(recorded) && !isPlainlySignInUrl(page.url());
 
-/** These three tell whether the step was done, and not skipped. */
+/**
+ * Goes to a recorded address. This and the two that follow tell whether the step was done, and not skipped.
+ */
 async function navigate(
   { page, workflowHost, patience }: Stage,
   { url = '' }: RecordedStep,
@@ -272,7 +277,10 @@ export async function besidePerson<Result>(
   }
 }
 
-/** A site may have kept what the last run switched on. A menu that is still closing isn't open. */
+/**
+ * Whether a switch or menu is as the step wants it. A site may have kept what the last run switched on. A
+ * menu that is still closing isn't open.
+ */
 async function isSwitchedAlready(
   { traffic, patience }: Stage,
   { action, checked }: RecordedStep,
@@ -286,7 +294,10 @@ async function isSwitchedAlready(
   return isSo();
 }
 
-/** What sends a form today, and didn't when it was recorded, is another control, or nobody has approved it. */
+/**
+ * Whether a step would send a form, and didn't when it was recorded. Then it is another control, or nobody
+ * has approved it.
+ */
 async function sendsUnlikeRecorded(step: RecordedStep, target: Locator): Promise<boolean> {
   const byEnter = step.action === 'press' && /Enter$/.test(step.key || 'Enter');
   if ((step.action !== 'click' && !byEnter) || isFinalRecordedAction(step)) return false;
@@ -347,7 +358,10 @@ async function showsAny(page: Page, steps: readonly RecordedStep[]): Promise<boo
   return false;
 }
 
-/** A tab that showed the address all along comes last: it may be left over from an earlier run. */
+/**
+ * The page to which a click has led. A tab that showed the address all along comes last: it may be left over
+ * from an earlier run.
+ */
 async function recordedPageAfterClick(stage: Stage, before: readonly Page[], url: string) {
   const { page, patience } = stage;
   const found = await poll(patience.newPage, 100, () => pageAt(stage, url, [page], before));
@@ -383,7 +397,7 @@ async function pageAt(
   return opened.find((one) => isAt(one, url)) ?? opened[0] ?? null;
 }
 
-/** Tabs that the user opens meanwhile are theirs. */
+/** The pages that others have opened. Tabs that the user opens meanwhile are theirs. */
 export async function pagesOpenedBy(
   openers: readonly Page[],
   context: Stage['context'],

@@ -76,7 +76,7 @@ export function runRoutes(services: Services, { library, engine }: RunParts): Ro
     return decision === 'reject' ? no : decision;
   }
 
-  /** "No, Eva instead" is none: it asks for something. */
+  /** The decision in a message that says nothing else. "No, Eva instead" is none: it asks for something. */
   async function plainDecisionIn(
     { message, pending }: Pick<WorkflowRun, 'message' | 'pending'>,
     written: string,
@@ -262,7 +262,10 @@ export function replayRoutes(services: Services, { library, replays }: RunParts)
   };
 }
 
-/** The caller sees the answers that steps write, and stops the work by giving the call up. */
+/**
+ * Does work for a request. The caller sees the answers that steps write, and stops the work by giving the
+ * call up.
+ */
 function onBehalfOf<Result>(
   request: RouteRequest<unknown, RunProgress>,
   work: () => Promise<Result>,

@@ -68,7 +68,10 @@ export async function prepareWorkflowCalendarApproval(
   return { ok: true, approvalPreparation };
 }
 
-/** Null while an earlier step has yet to tell some. "Friday at nine" becomes the day that is meant, to be seen first. */
+/**
+ * The details of an invitation. Null while an earlier step has yet to tell some. "Friday at nine" becomes the
+ * day that is meant, to be seen first.
+ */
 async function detailsOf(inputs: JsonRecord, invites: CalendarInvites): Promise<PreparedInputs | null> {
   if (invites.calendarInviteDraftFields(inputs)) return { ok: true, inputs };
   if (!['title', 'attendees', 'startsAt'].every((field) => textOf(inputs[field]).trim())) return null;

@@ -138,7 +138,7 @@ function skipInactiveSteps(run: WorkflowRun): WorkflowStep[] {
   return active;
 }
 
-/** A step that has something new to show for it needs a new approval. */
+/** Checks a step before it runs. One that has something new to show for it needs a new approval. */
 async function preflight(
   { run, preflightSkill }: Continuation,
   step: WorkflowStep,
@@ -242,7 +242,10 @@ async function runSteps(continuation: Continuation, registry: Registry): Promise
   return stuck ? failedStepState(stuck, 'Workflow step dependencies could not be resolved.') : chosenStop();
 }
 
-/** An exclusive step stands between all others, serial ones keep their order, and each waits for what it binds to. */
+/**
+ * Which steps each one waits for. An exclusive step stands between all others, serial ones keep their order,
+ * and each waits for what it binds to.
+ */
 function workflowDependencies(steps: readonly WorkflowStep[], mode: (step: WorkflowStep) => StepMode) {
   return new Map(
     steps.map((step, place) => {

@@ -88,7 +88,10 @@ const LOST_SECRET = {
     'This step needs a sensitive result of an earlier step, which was not kept when the app closed. It was not run. Check what the earlier steps did before you start the automation again.',
 } as const;
 
-/** After a restart only the mark is left of a sensitive output, and that must not be sent in its place. */
+/**
+ * Whether a step needs a secret that is gone. After a restart only the mark is left of a sensitive output,
+ * and that must not be sent in its place.
+ */
 function needsLostSecret({ run, step }: StepWork, items: unknown): boolean {
   if (!holdsSecrets(run)) return false;
   const contexts = Array.isArray(items) ? items.map((item) => ({ item })) : [{}];

@@ -29,7 +29,7 @@ export function preparedPost(
   return null;
 }
 
-/** A step that doesn't say whether the post becomes public means what was prepared. */
+/** Whether a post becomes public. A step that doesn't say so means what was prepared. */
 export const postStatus = (
   { status }: { readonly status?: unknown },
   prepared: UnreadMembers<PreparedPost>,

@@ -126,7 +126,7 @@ export function createRunEngine({ rootDir, billing, skills }: RunEngineTools) {
     }
   }
 
-  /** False when it doesn't go on. Whoever let it go on is told how it stands. */
+  /** Stops a run. False when it doesn't go on. Whoever let it go on is told how it stands. */
   function stopWorkflowRun(runId: string): boolean {
     underWay.get(runId)?.abort(new Error('Stopped by user'));
     return underWay.has(runId);
@@ -266,7 +266,7 @@ export function createRunEngine({ rootDir, billing, skills }: RunEngineTools) {
   });
 }
 
-/** An invitation that may be out is looked for by its title. */
+/** Where to look whether a step was done. An invitation that may be out is looked for by its title. */
 function whereToLook({ approvalPreparation }: WorkflowStepRun): string {
   const title = textOf(membersOf(approvalPreparation?.calendarApiPlan.draft).title);
   return title && `It was the invitation “${title}” in Google Calendar.`;
@@ -274,14 +274,16 @@ function whereToLook({ approvalPreparation }: WorkflowStepRun): string {
 
 const isInterruptedWrite = ({ status, effect }: WorkflowStepRun) => status === 'running' && effect !== 'read';
 
-/** What was approved with other inputs, and has not run yet, is asked about again. */
+/**
+ * Changes the inputs of a run. What was approved with other ones, and has not run yet, is asked about again.
+ */
 function changeInputs(run: WorkflowRun, inputs: JsonRecord): void {
   const before = workflowApprovalHash(run);
   run.inputs = applySchemaDefaults(run.workflow.inputs, { ...run.inputs, ...inputs });
   if (workflowApprovalHash(run) !== before) run.approvedStepIds = [];
 }
 
-/** What is done keeps its approval, and needs no other. */
+/** Withdraws the approvals of a run. What is done keeps its own, and needs no other. */
 function endApprovals(run: WorkflowRun): void {
   run.approvedStepIds = run.approvedStepIds.filter((id) => stepRunOf(run, id).status === 'completed');
 }
@@ -306,7 +308,10 @@ function openSteps(run: WorkflowRun, token: string | undefined): ReturnType<type
   return [...waitingSteps(run, token), ...approvedAhead(run)];
 }
 
-/** What the step has from the inputs of the run changes there, for other steps may use it, too. */
+/**
+ * Changes the inputs of a step. What it has from those of the run changes there, for other steps may use it,
+ * too.
+ */
 function correctStep(
   run: WorkflowRun,
   { stepId, inputs, preparedBy }: StepCorrection,
@@ -327,7 +332,7 @@ function correctStep(
 
 const usedSteps = ({ workflow }: WorkflowRun) => new Set(workflow.steps.flatMap(boundStepIds));
 
-/** Something has changed since the post was approved. */
+/** Has a post reviewed again, as something has changed since it was approved. */
 function reviewAgain(run: WorkflowRun, stepId: string): void {
   withdrawApproval(run, stepId);
   const step = run.workflow.steps.find(({ id }) => id === stepId);
@@ -335,7 +340,9 @@ function reviewAgain(run: WorkflowRun, stepId: string): void {
   if (preparedBy) prepareAgain(run, preparedBy);
 }
 
-/** It only reads. What it puts out is shown for approval then. */
+/**
+ * Has a step run again that prepares something. It only reads. What it puts out is shown for approval then.
+ */
 function prepareAgain(run: WorkflowRun, stepId: string): void {
   Object.assign(stepRunOf(run, stepId), {
     status: 'pending',
@@ -402,7 +409,7 @@ function toldChanges({ stepRuns }: WorkflowRun): string[] {
     );
 }
 
-/** Only an explicit retry asks again. */
+/** Gives up steps that wait. Only an explicit retry asks for them again. */
 function giveUpSteps(run: WorkflowRun, { approvalToken, replaced, stepIds }: ResumeOptions): StopState {
   const steps = (stepIds ? openSteps : waitingSteps)(run, approvalToken);
   const names = [...new Set(steps.map(({ name, skillId }) => `“${name || skillId}”`))].join(' and ');

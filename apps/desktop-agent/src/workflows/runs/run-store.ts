@@ -17,7 +17,7 @@ const WORKFLOW_RUN_STORE: VersionedStoreOptions<{ runs: readonly WorkflowRun[] }
   version: 1,
   holds: 'runs',
   keepsCopy: true,
-  // A run that is over was masked when it ended.
+  // Hides newly known secrets in the stored runs. One that is over was masked when it ended.
   secretsIn: ({ runs, ...rest }, standIn) => ({
     ...rest,
     runs: runs.map((run) => (run.status === 'completed' ? run : replaceToldSecrets(run, standIn))),

@@ -33,7 +33,7 @@ export function createSkillCalls(tools: SkillCallTools, activeBrowserPageId = ''
   };
 }
 
-/** Bounds the wait for a page or for the browser, never the work there. */
+/** The limit for waiting for a page or for the browser, never for the work there. */
 export function boundedLockWait(): { readonly signal: AbortSignal } {
   const cancelled = getRequestCancellationSignal();
   return { signal: AbortSignal.any([AbortSignal.timeout(LOCK_WAIT_MS), ...(cancelled ? [cancelled] : [])]) };
@@ -77,7 +77,7 @@ async function executeWorkflowSkill(tools: SkillCallTools, call: StepCall, pageI
   return agentsAndSkills.executeRegisteredSkill({ ...call, inputs, runtime, browser: locks });
 }
 
-/** A market report takes minutes, so the log tells where they went. */
+/** Does a step and logs how long it took. A market report takes minutes, so the log tells where they went. */
 async function traced(
   { skill: { action }, run, step }: StepCall,
   execute: () => Promise<SkillExecutionResult>,

@@ -69,7 +69,7 @@ function researchRetry(turn: BackendPlanTurn, run: TaskExecution): AgentTurnResu
   });
 }
 
-/** The research is done, but what the task changes in a connected app is not. */
+/** The result when the research is done, but not what the task changes in a connected app. */
 function halfDone(turn: BackendPlanTurn, run: TaskExecution): AgentTurnResult {
   const message = paragraphs(
     run.message,

@@ -78,7 +78,10 @@ async function capturePageContext({ browserAutomation, browserWork }: Services, 
 type ComposedWorkflow = ReplyForms['composeWorkflowWithAI']['data']['workflow'] &
   Pick<WorkflowDefinition, 'inputs' | 'confirmation'>;
 
-/** Of what the AI wrote only the steps and inputs count: their risks, and so the approvals, come from the skills. */
+/**
+ * The workflow that the AI has composed. Of what it wrote only the steps and inputs count: their risks, and
+ * so the approvals, come from the skills.
+ */
 function composedWorkflow(value: unknown, skills: readonly object[]): WorkflowDefinition | null {
   const { id, name, steps: written, inputs, confirmation } = membersOf(value as Unread<ComposedWorkflow>);
   const steps = normalizeWorkflowSteps(written);

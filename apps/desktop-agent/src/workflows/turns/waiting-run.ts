@@ -120,7 +120,10 @@ async function waitingRun(
   const { id: runId, pending, workflowName: name } = run;
   const steps = await openSteps(run, openIds, services);
   if (steps.length === 0) return null;
-  /** A message that refuses one step and corrects another decides twice: what it has left is asked anew in between. */
+  /**
+   * The approval that the message decides. One that refuses one step and corrects another decides twice: what
+   * it has left is asked anew in between.
+   */
   let approvalToken = tokenOf(pending);
 
   async function resume(how: Partial<ResumeOptions>): Promise<WorkflowRun> {
@@ -237,7 +240,10 @@ async function openSteps(
   return ids.flatMap((id) => run.workflow.steps.filter((step) => step.id === id)).flatMap(open);
 }
 
-/** Of several steps that do the same, the one with which the plan has most in common. */
+/**
+ * The step that a plan means. Of several that do the same, it is the one with which the plan has most in
+ * common.
+ */
 function meantStep(steps: readonly OpenStep[], planned: PlannedTurn): OpenStep | undefined {
   const told: JsonRecord = planned.task ?? {};
   const common = ({ inputs }: OpenStep) =>

@@ -2,7 +2,7 @@
 // programs and from reading elsewhere, and of the repository's own settings only those that it cannot do without.
 import { devNull } from 'node:os';
 
-/** Against what the person's own settings say, which were not made for such a folder. */
+/** Settings for git that count more than the person's own, which were not made for such a folder. */
 const SETTINGS = [
   ...['core.fsmonitor=false', 'diff.external=', `core.hooksPath=${devNull}`],
   // Another repository may lie where a submodule should, and has settings of its own.

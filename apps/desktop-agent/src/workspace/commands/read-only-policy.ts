@@ -29,7 +29,7 @@ const ON_GITHUB = /^(?:(?:https:\/\/)?github\.com\/.*|[\w.-]+(?:\/[\w.-]+)?)$/;
 
 const notAllowed = (message: string) => codedError('workspace_command_not_allowed', message);
 
-/** Each gives the arguments that may be paths, or throws. */
+/** The programs that may run. Each gives the arguments that may be paths, or throws. */
 const PROGRAMS = new Map<string, (args: readonly string[]) => readonly string[]>([
   ['git', readGitArguments],
   [
@@ -160,7 +160,10 @@ function refuseShellSyntax(text: string): void {
   }
 }
 
-/** White space, a stretch in single quotes, one in double quotes, an escaped character, or any other but a quote. */
+/**
+ * A piece of a command: white space, a stretch in single quotes, one in double quotes, an escaped character,
+ * or any other but a quote.
+ */
 const PIECE = /(\s+)|'([^']*)'|"((?:\\.|[^"\\])*)"|\\(.)|([^'"])/gsy;
 
 export function tokenizeCommand(text: string): string[] {
@@ -200,7 +203,10 @@ export async function validateCommandPaths(
   }
 }
 
-/** For git, `:/a` and `HEAD:a` begin at the top of the repository. `HEAD:./a` and the exclusion `:!a` do not. */
+/**
+ * Whether an argument may lead above the folder. For git, `:/a` and `HEAD:a` begin at the top of the
+ * repository. `HEAD:./a` and the exclusion `:!a` do not.
+ */
 function mayLeadAbove(operand: string): boolean {
   const staysHere =
     /^(?:[^:]+:\.\/|:[!^](?![!^]*\/))[^:]*$/.test(operand) && !/(?:^|[:/\\])\.\.(?:$|[/\\])/.test(operand);

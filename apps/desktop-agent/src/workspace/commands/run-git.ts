@@ -110,7 +110,10 @@ async function findRepository(cwd: string, system: System): Promise<Repository> 
   return { gitDir, commonDir, top };
 }
 
-/** Git itself wrote the way back to a linked working tree or a submodule, which nobody can who only packed the folder. */
+/**
+ * Whether a folder belongs to the repository. Git itself wrote the way back to a linked working tree or a
+ * submodule, which nobody can who only packed the folder.
+ */
 async function isTreeOf({ gitDir, top }: Repository, settings: string): Promise<boolean> {
   const linked = await readFile(join(gitDir, 'gitdir'), 'utf8').catch(() => '');
   const submodule = /(?:^|\0)core\.worktree\n([^\0]+)/.exec(settings)?.[1];
@@ -148,7 +151,10 @@ async function showIn(view: string, entry: string): Promise<void> {
   else if (basename(entry) !== 'index') await copyFile(entry, place);
 }
 
-/** Whatever git may take for a revision or an object. `HEAD:./file` counts by its revision, `a..b` by both ends. */
+/**
+ * The arguments that git may take for a revision or an object. `HEAD:./file` counts by its revision, `a..b`
+ * by both ends.
+ */
 function revisionsOf(args: readonly string[]): string[] {
   const end = args.indexOf('--');
   return args
@@ -159,7 +165,7 @@ function revisionsOf(args: readonly string[]): string[] {
     .filter(Boolean);
 }
 
-/** A tag may stand for a single file. */
+/** Arguments that name every reference. A tag may stand for a single file. */
 const EVERY_REFERENCE = ['--all', '--tags', '--branches', '--remotes'];
 
 /** A command of git for the opened folder's own files only, where the repository begins above that. */

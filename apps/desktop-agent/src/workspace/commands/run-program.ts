@@ -93,7 +93,7 @@ export async function executeSandboxedFile(
   }
 }
 
-/** Of two rules the later one holds. */
+/** The rules of the sandbox. Of two rules the later one holds. */
 function workspaceSandboxProfile(folder: string, temporary: string, executable: string): string {
   const beneath = (path: string) => `(subpath ${JSON.stringify(path)})`;
   return [

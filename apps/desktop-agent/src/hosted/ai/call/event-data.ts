@@ -7,7 +7,7 @@ const LONGEST_EVENT = 32 * 1024 * 1024;
 export async function* readEventData(body: ReadableStream<Uint8Array> | null): AsyncGenerator<string> {
   const decoder = new TextDecoder();
   let pending = '';
-  /** May turn out to be a blank line with what comes next. */
+  /** The end of the last line, which may turn out to be a blank one with what comes next. */
   let lineEnd = '';
 
   for await (const chunk of body ?? []) {

@@ -104,7 +104,10 @@ function resultOf(
   return payload.result;
 }
 
-/** A service that shows answers only when they are whole sends them with the result. */
+/**
+ * Shows the answer as it grows. A service that shows answers only when they are whole sends them with the
+ * result.
+ */
 function showSnapshots(
   events: UnreadSnapshots,
   operation: string,

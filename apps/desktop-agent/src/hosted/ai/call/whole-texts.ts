@@ -2,7 +2,7 @@ import { beginningOf, partsOf, withRests } from '#shared/ai/told-words.ts';
 import { isRecord } from '#shared/checks.ts';
 import { withoutHandoffCredential } from '#shared/web/handoff-fragment.ts';
 
-/** So many last characters tell which text it is. */
+/** How many last characters tell which text it is. */
 const ENOUGH = 80;
 
 /** What followed the beginning of a text that was told only in part, if these words end with it. */
@@ -21,8 +21,9 @@ export function withWholeTexts<Answer>(answer: Answer, restAfter: RestAfter): An
 }
 
 /**
- * Only the beginning of a long message leaves the device, and an answer that quotes it up to there means all of it. `sent`
- * are the facts as they left, `given` the same ones whole.
+ * The rest of a message that an answer quotes. Only the beginning of a long one leaves the device, and an
+ * answer that quotes it up to there means all of it. `sent` are the facts as they left, `given` the same ones
+ * whole.
  */
 export function restOfMessage(quoted: string, sent: unknown, given: unknown): string | undefined {
   for (const beginning of messagesIn(sent).map(beginningOf)) {
@@ -33,7 +34,10 @@ export function restOfMessage(quoted: string, sent: unknown, given: unknown): st
   return undefined;
 }
 
-/** A quote may begin within the text, and other words may stand before it. */
+/**
+ * Whether a quote ends as a message's beginning does. It may begin within the text, and other words may stand
+ * before it.
+ */
 export function endAlike(quoted: string, beginning: string): boolean {
   const length = Math.min(quoted.length, beginning.length, ENOUGH);
   return length > 0 && quoted.slice(-length) === beginning.slice(-length);

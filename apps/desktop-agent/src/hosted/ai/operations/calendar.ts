@@ -76,7 +76,7 @@ export function createCalendarOperations(ask: AskOperation): CalendarOperations 
   };
 }
 
-/** The service may settle the details of an invitation, and nothing else. */
+/** Whether a reply is an invitation. The service may settle the details of one, and nothing else. */
 function isInvite(value: unknown): value is object {
   if (!isRecord(value)) return false;
   const { action, conflictPolicy, ...details }: UnreadMembers<SettledInvite> = value;

@@ -51,7 +51,7 @@ export function createSafeAnswers(ask: AskOperation): SafeAnswers {
       dataOf('interpretCookieInstruction', { message, current }),
   };
 
-  /** Null unless the service vouches for it. */
+  /** The answer's data. Null unless the service vouches for it. */
   async function dataOf<Operation extends AIOperation>(
     operation: Operation,
     facts: AIOperationFacts<Operation>,

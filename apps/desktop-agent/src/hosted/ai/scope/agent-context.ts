@@ -45,7 +45,7 @@ export function currentPersonalAgentProfile(): PersonalAgentProfile | undefined 
   return profiles.getStore();
 }
 
-/** The stored agent has more to it than the service may see. */
+/** What the service may see of an agent. The stored one has more to it. */
 function onlyProfile({ name, description, instructions, boundaries }: PersonalAgentProfile) {
   return { name, description, instructions, boundaries };
 }

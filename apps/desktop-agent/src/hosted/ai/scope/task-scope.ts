@@ -30,7 +30,10 @@ const MOST_REQUEST_IDS = 128;
 const TASK_ID = /^[\w-]{16,80}$/;
 const REQUEST_ID = /^[0-9a-f-]{36}$/i;
 
-/** They answer from the facts alone or from public sources. Plans, writes and reviews are always made anew. */
+/**
+ * Operations whose answers may be used again. They answer from the facts alone or from public sources. Plans,
+ * writes and reviews are always made anew.
+ */
 const REUSABLE_OPERATIONS = new Set<AIOperation>([
   'answerWithOpenAI',
   'researchPublicEntitiesWithAI',
@@ -154,7 +157,7 @@ function openScope(id: string): AITaskScope {
   };
 }
 
-/** Numbers and references only: nothing of what was asked or answered. */
+/** Logs what a task has cost: numbers and references only, and nothing of what was asked or answered. */
 function logCosts({ id, costs, requestIds }: AITaskScope, completed: boolean): void {
   runtimeLog.event({
     event: 'ai_task_cost',

@@ -153,7 +153,7 @@ const MEDIA_FAILURES: ContentFailures = {
     'This connected tool does not support uploading the saved document images. No article or image was submitted.',
 };
 
-/** What the planner can mend, it is told. */
+/** Refuses a text that can't be published. What the planner can mend, it is told. */
 function objectToContent(segment: Segment, feedback: PlannerFeedback, failures: ContentFailures) {
   const message = failures[feedback.kind];
   return message ? fail(segment, feedback.kind, message) : reject(segment, feedback);

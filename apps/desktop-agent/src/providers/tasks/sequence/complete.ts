@@ -80,7 +80,7 @@ function tooEarly(
   return fail(segment, 'missing_new_evidence', message);
 }
 
-/** Null when there is no verdict. */
+/** Has an answer checked. Null when there is no verdict. */
 async function verify(segment: Segment, standing: Standing, answer: string) {
   const { resultReadCount } = standing;
   let verificationFailure: ReturnType<typeof loggedFailure> | undefined;

@@ -61,7 +61,7 @@ export function readProviderEvidence(
   return { reference, path, offset, sourceTool: entry.tool, sourceIsError: isErrorEntry(entry), ...page };
 }
 
-/** Many tools give their JSON as a text, also inside of other JSON. */
+/** The value at a path in a result. Many tools give their JSON as a text, also inside of other JSON. */
 function valueAt(result: unknown, path: string): unknown {
   const names = path.split('/').slice(1);
   return names.reduce(

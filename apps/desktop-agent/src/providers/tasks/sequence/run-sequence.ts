@@ -78,7 +78,10 @@ async function runSegment(segment: Segment): Promise<TaskExecution> {
   );
 }
 
-/** Resources that one call lists need no planner. Those on several pages the loop leads it through. */
+/**
+ * Lists the resources that the task needs. Those that one call lists need no planner. Those on several pages
+ * the loop leads it through.
+ */
 async function discoverResources(segment: Segment): Promise<Ending> {
   const { label, task } = segment;
   const { pendingDiscovery, inventory } = standingOf(segment);
@@ -192,7 +195,7 @@ function failToPlan(segment: Segment, error: unknown): Promise<TaskExecution> {
   );
 }
 
-/** The user is asked only for what is theirs to tell, and offered only choices that the provider has listed. */
+/** Asks the user, only for what is theirs to tell, and offers only choices that the provider has listed. */
 function askUser(segment: Segment, standing: Standing, step: PlannerStep): Ending {
   const { label, task } = segment;
   const { inputRequirement: requirement, missingField, choiceValues: claimed } = step;
@@ -265,7 +268,10 @@ function reviewedChoices({ inventory, inputChoices }: Standing, step: PlannerSte
   return isResource ? providerDiscoveryChoices(inventory, field) : null;
 }
 
-/** The planner may give up only once it has seen all tools, and was told of the reads that it has not tried. */
+/**
+ * Lets the planner give up. It may do so only once it has seen all tools, and was told of the reads that it
+ * has not tried.
+ */
 async function giveUp(segment: Segment, standing: Standing, step: PlannerStep): Promise<Ending> {
   const { policy, transcript, rejectedSteps } = segment;
   if (!transcript.some(isErrorEntry) && !rejectedSteps.includes('premature_block')) {

@@ -39,7 +39,7 @@ const MAX_PROVIDER_TOOL_CALLS = 24;
 const MAX_CALLS_WITH_IMAGES = 72;
 const MAX_PROVIDER_PLANNER_ATTEMPTS = 48;
 
-/** After these the browser may still do the task. */
+/** Failures after which the browser may still do the task. */
 const ROUTE_FAILURES = ['planner_blocked', 'discovery_failed', 'unavailable_tool', 'missing_tool_result'];
 
 export interface Segment {
@@ -180,8 +180,8 @@ export function parseCheckpoint(kept: unknown): ProviderSequenceCheckpoint {
 }
 
 /**
- * What was done in one app stays known when its task goes on in another. The tools of both may have the same names, so
- * those of the other app are told with its name.
+ * What a task has done so far, for another app. What was done in one stays known when it goes on there. The
+ * tools of both may have the same names, so those of the other app are told with its name.
  */
 export function checkpointFor(
   app: string,
@@ -322,7 +322,7 @@ export function withApprovedWrites(
   return `${told}\n\nAn approved action already ran (${[...ran].join(', ')}).`;
 }
 
-/** "Create task" alone would not tell which of two was created. */
+/** A tool call in words. "Create task" alone would not tell which of two was created. */
 function named({ tool, arguments: args }: ProviderTranscriptEntry): string {
   const texts = Object.values(membersOf(redactSensitiveFields(args))).filter(
     (one) => typeof one === 'string',

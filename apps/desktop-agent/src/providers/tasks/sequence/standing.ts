@@ -37,7 +37,7 @@ export interface Standing {
   readonly mayReadEvidence: boolean;
 }
 
-/** The last steps are for the answer: whoever still reads then would give none. */
+/** How many of the last steps are for the answer: whoever still reads then would give none. */
 const STEPS_TO_ANSWER = 3;
 
 export function standingOf(segment: Segment): Standing {
@@ -105,7 +105,7 @@ function pendingDiscoveryTool(
   return !isOver && tool && policy.isReadOnlyProviderTool(tool) ? tool : null;
 }
 
-/** The same read counts anew after each approved write. */
+/** How many reads have given something. The same one counts anew after each approved write. */
 function countResultReads({ transcript, prerequisiteTools }: Segment): number {
   const keys = new Set<string>();
   let revision = 0;

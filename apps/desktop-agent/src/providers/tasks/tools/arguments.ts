@@ -9,12 +9,12 @@ import { MASK } from '#shared/secrets/typed-secrets.ts';
 export const MAX_ARGUMENT_BYTES = 65_536;
 export const UNSAFE_KEYS: readonly string[] = ['__proto__', 'prototype', 'constructor'];
 
-/** A secretary is none, and neither is the next page of a list. */
+/** Names of fields that hold secrets. A secretary is none, and neither is the next page of a list. */
 const SENSITIVE_FIELD = new RegExp(
   `authorization|cookie|password|secret(?!ar)|${TOKEN_PARAMETER}|api[_-]?key`,
   'i',
 );
-/** Such as `max_tokens`, as long as it is a number. */
+/** Names of a count, such as `max_tokens`, as long as it is a number. */
 const COUNT = /tokens|token[_-]?(count|limit)/i;
 const MOST_COMPILED_SCHEMAS = 200;
 
@@ -110,7 +110,7 @@ export async function checkProviderArguments(schema: JsonRecord, args: JsonRecor
   return { error: faults.join('; ') || 'arguments are invalid' };
 }
 
-/** With these a schema may take members that its `properties` don't name. */
+/** Keywords with which a schema may take members that its `properties` don't name. */
 const OPENS = [
   '$ref',
   'additionalProperties',
@@ -159,7 +159,10 @@ function withDeclared(schema: JsonRecord, value: unknown, path: string, faults: 
   return Object.fromEntries(members);
 }
 
-/** Ids that JavaScript would round are kept as their digits. Where the tool wants a number, they are sent as one. */
+/**
+ * The arguments as they are sent. Ids that JavaScript would round are kept as their digits. Where the tool
+ * wants a number, they are sent as one.
+ */
 export async function argumentsToSend(schema: JsonRecord, args: JsonRecord): Promise<JsonRecord> {
   const validate = await validatorFor(schema);
   const numbers = validate && largeNumbers(validate, args);
@@ -204,7 +207,9 @@ async function validatorFor(schema: JsonRecord): Promise<ValidateFunction | null
   return validators.get(key) ?? null;
 }
 
-/** Servers write draft 7 or 2020-12, and often don't say which, or name the wrong one. */
+/**
+ * Makes a schema's check. Servers write draft 7 or 2020-12, and often don't say which, or name the wrong one.
+ */
 async function compile({ $schema, $async: _, ...schema }: JsonRecord): Promise<ValidateFunction | null> {
   const [{ Ajv }, { Ajv2020 }] = await Promise.all([import('ajv'), import('ajv/dist/2020.js')]);
   const options: Options = {

@@ -12,13 +12,15 @@ const MOST_DIFFERENCES = 2;
 const LONGEST_RECORD = 2000;
 const ROOM_FOR_RECORDS = 9000;
 const MOST_IDS = 100;
-/** Of a record without a name: who, what and when. */
+/** How many members are told of a record without a name: who, what and when. */
 const MOST_TOLD = 4;
 const MOST_COMPARED = 50;
 const ID = /(?:^| )(?:[gu]?u?id|key|number|no|nr|ref|reference)s?$/i;
-/** "k2" in `car`: other words and numbers, and times, may be an id only by chance. */
+/**
+ * What looks like an id, as "k2" in `car`: other words and numbers, and times, may be an id only by chance.
+ */
 const LOOKS_LIKE_ID = /^(?!\d{4}-\d\d-)(?=.*\d)(?=.*[a-z])[\w.:-]{2,60}$/i;
-/** Such as an order's, also "2026-119", but no date. A shorter one is often an amount. */
+/** A long number such as an order's, also "2026-119", but no date. A shorter one is often an amount. */
 const LONG_NUMBER = /^(?!\d{4}\D\d\d?\D\d\d?$|\d\d?\D\d\d?\D\d{4}$)(?=.*\d{4})\d+(?:[-/]\d+)*$/;
 const ID_WORD = '(?:id|key|uuid|number|no|nr|ref|reference)';
 const OWN_IDS = ['id', 'key', 'uuid', 'number', 'ref', 'reference'];
@@ -88,7 +90,10 @@ export function withNamesOfIds(body: unknown, known: readonly NamedId[]): unknow
   });
 }
 
-/** Of a tool that takes a list as it shall be from then on. One that adds, sends or removes takes only what is new or goes. */
+/**
+ * Names of a tool that takes a list as it shall be from then on. One that adds, sends or removes takes only
+ * what is new or goes.
+ */
 const REPLACES = /\b(?:change|edit|modify|patch|put|replace|save|set|update|upsert|write)\b/i;
 
 /**
@@ -122,7 +127,10 @@ export function withLeftOut(tool: string, body: unknown, transcript: Transcript 
   return REPLACES.test(argumentLabel(tool)) ? look(body) : body;
 }
 
-/** A guest may be a record in one place and a mere address in the other, and of a line only the quantity may change. */
+/**
+ * Whether two entries of a list are the same. A guest may be a record in one place and a mere address in the
+ * other, and of a line only the quantity may change.
+ */
 function isSameEntry(old: unknown, now: unknown): boolean {
   const isAlike = (one: unknown, other: unknown) => String(one).toLowerCase() === String(other).toLowerCase();
   if (!isRecord(old)) return (isRecord(now) ? Object.values(now) : [now]).some((one) => isAlike(old, one));
@@ -153,7 +161,7 @@ function mapIds(value: unknown, change: (id: unknown, member: string) => unknown
 
 const isIdMember = (member: string) => ID.test(argumentLabel(member));
 
-/** Nothing when records of different kinds have the same id. */
+/** The name of what an id stands for. Nothing when records of different kinds have the same one. */
 function named(id: unknown, meant: readonly JsonRecord[], told: readonly JsonRecord[]): NamedId | undefined {
   const [name, ...others] = new Set(meant.map(nameIn));
   if (!name || others.length > 0) return undefined;
@@ -165,7 +173,10 @@ function named(id: unknown, meant: readonly JsonRecord[], told: readonly JsonRec
   return { id: String(id), name, ...(apart && { apart }) };
 }
 
-/** A trip or a payment has no name: it is known by what it says otherwise than those beside it. */
+/**
+ * What tells a record without a name. A trip or a payment has none: it is known by what it says otherwise
+ * than those beside it.
+ */
 function nameless(id: unknown, own: readonly JsonRecord[], told: readonly JsonRecord[]): NamedId | undefined {
   const [kind, ...others] = new Set(own.map(kindOf));
   if (!kind || others.length > 0) return undefined;
@@ -243,7 +254,10 @@ function ownRecords([id, member]: Id, told: readonly JsonRecord[]): readonly Jso
   return isOwn && (isSure || isIdMember(member) || alike.length > found.length) ? found : [];
 }
 
-/** "order" and "order_id", "gid" and "task_gid", "no" and "order". */
+/**
+ * Whether two names of members mean the same, as "order" and "order_id", "gid" and "task_gid", "no" and
+ * "order".
+ */
 function isCalledAlike(one: string, other: string): boolean {
   const [own, named] = [one, other].map((name) => argumentLabel(name).toLowerCase());
   const bare = (label: string) => label.replace(ID, '') || label;
@@ -330,7 +344,10 @@ export function recordsBefore(body: unknown, transcript: Transcript = []): strin
   });
 }
 
-/** Without its longest members where there is no room for all: half a text would be put back as if it were all of it. */
+/**
+ * A record as a short text, without its longest members where there is no room for all: half a text would be
+ * put back as if it were all of it.
+ */
 function recordInShort(record: JsonRecord): string {
   const lengths = Object.entries(record).map((member) => [member[0], JSON.stringify(member).length] as const);
   let room = LONGEST_RECORD;

@@ -71,7 +71,7 @@ export async function previewProviderQueryCost(
   return { preview: { estimatedBytes, estimatedBytesLabel, maxEstimatedBytes, maxEstimatedBytesLabel } };
 }
 
-/** NaN when the result names none. */
+/** How much a query would read. NaN when the result names nothing. */
 function extractEstimatedBytes(result: McpToolResult): number {
   const structured = findNumericField(result.structuredContent);
   if (Number.isFinite(structured)) return structured;

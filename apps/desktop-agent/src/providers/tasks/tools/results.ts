@@ -74,7 +74,10 @@ export function keptResult(result: McpToolResult, label: string): unknown {
   return { text: words.join('\n\n'), structuredContent };
 }
 
-/** As a rule the texts are the data once more, in one piece or one for each member. Else either may hold the answer. */
+/**
+ * Whether the texts of a result repeat its data. As a rule they do, in one piece or one for each member. Else
+ * either may hold the answer.
+ */
 function repeatsData(texts: readonly string[], data: JsonRecord): boolean {
   const values = texts.map((text) => parseJsonExactly(text) ?? text);
   const said = values.length === 1 ? [values, values[0]] : [values];
@@ -90,29 +93,35 @@ const ID_LABEL = new RegExp(
   String.raw`\b(?:id|uuid|url|link|reference|confirmation|(?:${MADE}) (?:code|number|no|nr))$|^(?:number|no|nr|${MADE})$`,
   'i',
 );
-/** Also at the beginning of a sentence. */
+/** The words for what was made, also at the beginning of a sentence. */
 const MADE_IN_WORDS = MADE.replace(/\b[a-z]/g, (first) => `[${first}${first.toUpperCase()}]`);
 const ID_IN_WORDS = new RegExp(
   String.raw`#\d+\b|\b(?:[Ii][Dd]|${MADE_IN_WORDS})\b(?: (?:code|number|no\.?|nr\.?|id))?(?: is)?[:#\s]*[\w-]*\d[\w-]*|\b[A-Z]{1,10}-\d+\b|https:\/\/[\w./?=&%+-]*\w`,
   'g',
 );
-/** A member's name comes from the app: a few plain words say which number it is, and nothing else. */
+/**
+ * A name of a few plain words. It comes from the app: a few plain words say which number it is, and nothing
+ * else.
+ */
 const FEW_WORDS = /^(?:[a-z]{1,20} ){0,3}[a-z]{1,20}$/;
 
-/** "Error: no such note", "Note 7 not found". */
+/** A text that tells an error, as "Error: no such note", "Note 7 not found". */
 const ERROR_IN_WORDS =
   /^\W*(?:error(?: \d+)?\s*:|(?:failed|unable) to\b|(?:cannot|can['’]t|could not|couldn['’]t)\b)|^[^:"“]*\bnot found[.!]?$/i;
 
-/** Many servers answer a call that they refuse like any other, without calling it an error. */
+/**
+ * Whether an answer tells an error. Many servers answer a call that they refuse like any other, without
+ * calling it one.
+ */
 function readsLikeError(text: string, data: unknown): boolean {
   const { error, ok, success } = membersOf(data);
   return Boolean(error) || ok === false || success === false || ERROR_IN_WORDS.test(text.trim());
 }
 
 /**
- * The number and the address that a change gave and was not sent: by them, what it made can be changed again. Later
- * requests tell them outside of what counts as data, so no words of the app's are among them, and no address that may
- * hold a key.
+ * The number and the address that a change gave and was not sent: by them, what it made can be changed again.
+ * Later requests tell them outside of what counts as data, so no words of the app's are among them, and no
+ * address that may hold a key.
  */
 export function idsGiven(result: McpToolResult, sent: unknown): string {
   const text = providerResultText(result);
@@ -138,7 +147,10 @@ export function idsGiven(result: McpToolResult, sent: unknown): string {
     .join(', ');
 }
 
-/** With the name of the record that each stands in. Of a list nobody knows which member is meant, unless it has only one. */
+/**
+ * All values in the data, each with the name of the record that it stands in. Of a list nobody knows which
+ * member is meant, unless it has only one.
+ */
 function valuesIn(data: unknown, name = '', record = ''): (readonly [name: string, value: string])[] {
   if (Array.isArray(data)) return data.length === 1 ? valuesIn(data[0], name, record) : [];
   if (isRecord(data)) return Object.entries(data).flatMap(([key, member]) => valuesIn(member, key, name));

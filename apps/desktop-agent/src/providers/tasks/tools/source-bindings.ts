@@ -19,7 +19,10 @@ import { ownMember } from './results.ts';
 
 const DOCUMENT_FIELDS = ['id', 'path', 'revision', 'title', 'body', 'html'] as const;
 
-/** Also one that is badly made. Code that begins with a variable of that name is none. */
+/**
+ * A reference to the source, also one that is badly made. Code that begins with a variable of that name is
+ * none.
+ */
 const REFERENCE = new RegExp(String.raw`^${RegExp.escape(SOURCE)}(?:[.[]\S*)?$`);
 
 const isNested = (value: unknown): value is object => typeof value === 'object' && value !== null;

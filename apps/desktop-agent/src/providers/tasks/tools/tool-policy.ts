@@ -24,7 +24,7 @@ const CHANGES = [
   `check(?=_(?:in|out|off)(?:_|$))(?!_(?:in|out)_(?:${TELLS})$)`,
   'schedule(?=_(?:an?_)?(?:call|event|job|meeting|message|post))|transfer(?=_(?:funds|money|to))',
 ].join('|');
-/** Elsewhere these are mostly nouns. */
+/** Words for a change at the beginning of a name. Elsewhere these are mostly nouns. */
 const CHANGES_FIRST = [
   'accept|apply|confirm|decline|deploy|disable|enable|mark|put|reject|replace|reset|restart|set|change(?=_status$)|share(?=_(?:items?|list|photos?)$)',
   // These are nouns also at the beginning of `order_status`.
@@ -34,7 +34,7 @@ const CHANGES_FIRST = [
 ].join('|');
 const READS =
   /(?:^|_)(?:availability|browse|check|count|describe|details|fetch|find|get|info|list|lookup|query|read|resolve|retrieve|search|show|status|view)(?:_|$)/;
-/** These say it alone. A calculator may `add`. */
+/** Words that say alone that something changes. A calculator may `add`. */
 const CHANGES_ALONE = /^(?:buy|cancel|checkout|delete|order|pay|publish|purchase|reserve|send|subscribe)$/;
 /** The first verb of a name, in a group when it reads. `get_or_create_user` does more. */
 const FIRST_VERB = new RegExp(
@@ -69,7 +69,7 @@ export function toolPolicyOf(
   const needsApproval = (tool: Tool) =>
     connection.approvalRequiredTools?.includes(tool.name) === true || isTakenForChange(tool);
 
-  /** Without arguments, a tool that has several operations is not. */
+  /** Whether a tool only reads. Without arguments, one that has several operations does not. */
   function isReadOnlyProviderTool(tool: Tool, args?: JsonRecord): boolean {
     const { name, annotations } = tool;
     const rule = providerOperationRule(tool);
@@ -143,7 +143,7 @@ export function toolPolicyOf(
       );
     },
 
-    /** Some tools want to be told that the user has confirmed a change. */
+    /** The arguments of an approved call. Some tools want to be told that the user has confirmed a change. */
     approvedProviderOperationArguments(tool: Tool, args: JsonRecord): JsonRecord {
       const rule = providerOperationRule(tool);
       if (!rule?.confirmation || !executes(rule, args) || isReviewedProviderRead(rule, args)) return args;
@@ -153,7 +153,10 @@ export function toolPolicyOf(
   };
 }
 
-/** Its server says nothing of it, and neither does its name tell of a change. */
+/**
+ * Whether nobody has said if a tool reads. Its server says nothing of it, and neither does its name tell of a
+ * change.
+ */
 function isForgotten(tool: Tool): boolean {
   return Object.keys(tool.annotations).length === 0 && !soundsLikeChange(tool);
 }

@@ -157,7 +157,10 @@ export function createTurnPlanning(tools: PlanningTools): PlanTurn {
   }
 }
 
-/** An invitation to Bob alone can be sent, but "Joe comes, too" waits for Joe's address. */
+/**
+ * Whether to ask for a guest's address. An invitation to Bob alone can be sent, but "Joe comes, too" waits
+ * for Joe's.
+ */
 function asksForGuest(planned: PlannedTurn): boolean {
   const isInvitation = plannedAction(planned) === 'send_calendar_invite';
   return (

@@ -31,7 +31,7 @@ Object.assign(markdown.renderer.rules, {
   td_close: () => '\t',
   tr_close: newLine,
   table_close: newLine,
-  // An old price beside the new one must still look given up.
+  // Keeps the marks of a text that is struck out. An old price beside the new one must still look given up.
   s_open: () => '~~',
   s_close: () => '~~',
   link_close(tokens: readonly Token[], index: number) {

@@ -300,7 +300,10 @@ async function resolvedInput(step: TaskPlanStep, outputs: JsonRecord, completedO
   }
 }
 
-/** Asked for an address alone, many models and apps say "Marta's email address is marta@example.com." */
+/**
+ * The address in the answer of an earlier step. Asked for one alone, many models and apps say "Marta's email
+ * address is marta@example.com."
+ */
 function addressFound({ capability, input: planned }: TaskPlanStep, { recipient }: TaskInputs): TaskInputs {
   const isFound = capability === 'send_email' && referencedTaskPlanStepIds(planned.recipient).length === 1;
   if (!isFound) return {};
