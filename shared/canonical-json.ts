@@ -3,7 +3,7 @@ import { isRecord } from './checks.ts';
 /** In which order the members of a record are written. */
 export type MemberOrder = (names: readonly string[]) => string[];
 
-/** By UTF-16 code units. */
+/** Sorts names by UTF-16 code units. */
 export const sortedNames: MemberOrder = (names) => names.toSorted();
 
 /**

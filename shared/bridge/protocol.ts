@@ -157,7 +157,10 @@ function isBoundedArgument(value: unknown): boolean {
   return boundedBridgeValue(value, 0);
 }
 
-/** A request body has the full depth to itself: the records the transport wraps around it cost it nothing. */
+/**
+ * Whether an API call's argument is within the limits. A request body has the full depth to itself: the
+ * records the transport wraps around it cost it nothing.
+ */
 function isBoundedApiArgument(value: unknown): boolean {
   if (!isPlainRecord(value)) return isBoundedArgument(value);
   const { body, ...rest } = value;

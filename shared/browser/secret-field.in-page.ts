@@ -41,7 +41,10 @@ export function judgeField(
     return end - first >= 4 && end - first <= 10;
   }
 
-  /** Without what stands in a field around which the label is written: a letter may speak of a password. */
+  /**
+   * The words of a label, without what stands in a field around which it is written: a letter may speak of a
+   * password.
+   */
   const wordsOf = (label: Element | null | undefined) =>
     [...(label?.querySelectorAll('textarea, select, [contenteditable]') ?? [])].reduce(
       (words, { textContent }) => words.replace(textContent ?? '', ' '),

@@ -27,7 +27,7 @@ export function publicWorkflowSlug(workflow: { id?: unknown; name?: unknown }): 
   return publicWorkflowPresentation(workflow).slug;
 }
 
-/** Accents and apostrophes go, so that they don't tear a word apart. */
+/** A name as a part of an address. Accents and apostrophes go, so that they don't tear a word apart. */
 function slugOf(name: string): string {
   const plain = name.normalize('NFKD').replace(/[\u0300-\u036f'’]/g, '');
   return hyphenated(plain).slice(0, LONGEST_SLUG).replace(/-$/, '');

@@ -13,7 +13,10 @@ type Events = Declared<'events'>;
 type MethodChannels = typeof BRIDGE_ORVAN_BROWSER_METHOD_CHANNELS;
 type EventNames = typeof BRIDGE_EVENT_CHANNEL_NAMES;
 
-/** Contracts name only events that the bridge carries. Their methods are held to it by `HostMethodRows`. */
+/**
+ * Compiles only while contracts name no events but those that the bridge carries. Their methods are held to
+ * it by `HostMethodRows`.
+ */
 export type KnownToTheBridge = None<Exclude<keyof Events, HostEvent>>;
 
 /** The host methods and events that have their types in a contract. Of a method without a row only the table complains. */

@@ -50,7 +50,8 @@ export type RouteAt<Verb extends RouteVerb, Target> = Target extends keyof Fixed
     ? OpenEnds[Verb][Target]
     : never;
 
-// Tables made once, so that a call costs the compiler one look-up however many routes there are.
+// The routes by the fixed end of their paths. The tables are made once, so that a call costs the compiler one
+// look-up however many routes there are.
 type FixedEnds = {
   [Verb in RouteVerb]: {
     [Name in RouteName as FixedEnd<PatternOf<Verb, Name>, RouteQuery<Routes[Name]>>]: Routes[Name];

@@ -27,7 +27,10 @@ function isHiddenInWork(spaces: readonly Space[], app: SavedApp, account?: Saved
   return spaces.some((space) => spaceHiddenResources(space, app, account).length > 0);
 }
 
-/** When one account leaves a Space that holds the whole app, the others need resources of their own. */
+/**
+ * What to do when an app or account leaves a Space. If that holds the whole app, the other accounts need
+ * resources of their own.
+ */
 export function savedAppSpaceRemovalPlan(space: Space, app: SavedApp, account?: SavedAccount | null) {
   const resources = spaceResourcesForSavedApp(space, app, account);
   const holdsWholeApp = resources.some((resource) => isSavedAppResourceOf(resource, app));
@@ -62,7 +65,10 @@ export function libraryCleanupAfterSpaceRemoval(
   };
 }
 
-/** Removing from Work hides what another Space holds, and deletes the rest. */
+/**
+ * What to do when an app or account is removed from Work. That hides what another Space holds, and deletes
+ * the rest.
+ */
 export function generalRemovalPlan(app: SavedApp, spaces: readonly Space[]) {
   const isHeld = (account?: SavedAccount) => isHeldElsewhere(spaces, app, account);
   const visible = app.accounts.filter((account) => !isHiddenInWork(spaces, app, account));

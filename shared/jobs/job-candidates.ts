@@ -78,7 +78,10 @@ function httpsUrls(values: readonly unknown[]): string[] {
   return values.map(httpsJobUrl).filter((url) => url !== null);
 }
 
-/** Sites cite the same page with another case, a trailing slash or tracking parameters. */
+/**
+ * An address in the form for comparing. Sites cite the same page with another case, a trailing slash or
+ * tracking parameters.
+ */
 function comparable(address: string): string {
   const url = withoutQuery(address);
   url.pathname = url.pathname.replace(/\/+$/, '');

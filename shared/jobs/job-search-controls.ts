@@ -96,7 +96,7 @@ export function jobSearchScheduleQuestion(
   return interpolateAgentText(question, { assistance, cadence, timing });
 }
 
-/** A later rule may reword a choice, which stays where it was first offered. */
+/** The choices that the rules offer. A later rule may reword one, which stays where it was first offered. */
 function offeredChoices(
   rules: readonly DisplayRule[],
   facts: Readonly<Record<string, unknown>>,

@@ -2,7 +2,10 @@
 import type { MeetingCaption } from './note.ts';
 
 const LONGEST = 1200;
-/** A piece that ends at a space is shorter than one that ends within unspaced writing. */
+/**
+ * Where the last space of a piece may stand. A piece that ends at one is shorter than one that ends within
+ * unspaced writing.
+ */
 const LAST_SPACE = LONGEST - 2;
 const FIRST_SPACE = LONGEST - 200;
 

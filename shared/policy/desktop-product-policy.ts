@@ -112,7 +112,7 @@ export function validateDesktopProductPolicy(value: unknown): DesktopProductPoli
   function given<Section>(name: string, read: (section: unknown) => Section): Section | undefined {
     return Object.hasOwn(document, name) ? read(document[name]) : undefined;
   }
-  /** For sections that the service may also send empty. */
+  /** Reads a section, if there is one: the service may also send some empty. */
   function set<Section>(name: string, read: (section: unknown) => Section): Section | undefined {
     return document[name] ? read(document[name]) : undefined;
   }

@@ -73,7 +73,7 @@ const REPORT_SIZES = ['bodySize', 'titleSize', 'heading1Size', 'heading2Size', '
 
 type Limits<Kind extends keyof typeof CEILINGS> = LimitsOf<(typeof CEILINGS)[Kind]>;
 
-/** A feature is on while the held policy has its section. */
+/** The sections by which features are on: each is while the held policy has its own. */
 export interface FeaturePolicies {
   /** How long after its end a meeting still counts as today's next one. */
   calendarSelection: { readonly promotionWindowMinutes: number };

@@ -67,7 +67,7 @@ type ProcessSetting =
   | 'ORVAN_SESSION_TOKEN'
   | 'ORVAN_WINDOWS_STORE';
 
-/** Not ours. */
+/** Variables that aren't ours. */
 type SystemVariable =
   | 'APPDATA'
   | 'DEBUG'

@@ -100,7 +100,7 @@ const STATES = {
   error: 'error',
 } as const;
 
-/** Every other change of state is allowed. */
+/** Changes of state that are refused. Every other is allowed. */
 const REFUSED_TRANSITIONS: Partial<Record<ConnectionState, readonly ConnectionState[]>> = {
   disconnected: ['expired', 'reconnecting'],
   connecting: ['reconnecting'],

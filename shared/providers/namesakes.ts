@@ -34,7 +34,7 @@ export function labelsToldApart(apps: readonly NamedApp[]): string[] {
   });
 }
 
-/** So is the second server of a site called that has told no name. */
+/** Whether an app is called by its address, as the second server of a site is that has told no name. */
 const isAddress = ({ label, endpoint }: NamedApp) =>
   labelWithoutAddress(label) === URL.parse(endpoint)?.hostname;
 

@@ -10,7 +10,9 @@
  */
 export function ignoreEarlyPresses(question: HTMLElement, readingMs = 0, interrupts = false): () => void {
   const WAIT_MS = 500;
-  /** Who presses again and again doesn't look at the question yet. */
+  /**
+   * How long a question waits anew after an early press. Who presses again and again doesn't look at it yet.
+   */
   const WAIT_AFTER_EARLY_MS = 1000;
   const LOOK_EVERY_MS = 100;
   const page = question.ownerDocument;
@@ -19,7 +21,7 @@ export function ignoreEarlyPresses(question: HTMLElement, readingMs = 0, interru
   /** Keys whose way down counted. */
   const keysDown = new Set<string>();
   let isPressed = false;
-  /** The person has pressed something in it that counted, and is still there. */
+  /** Whether the person has pressed something in the question that counted, and is still there. */
   let isInUse = false;
   let place: DOMRect | undefined;
   let readyAt = Number.POSITIVE_INFINITY;
@@ -50,8 +52,8 @@ export function ignoreEarlyPresses(question: HTMLElement, readingMs = 0, interru
   }
 
   /**
-   * A press that comes too early makes it wait anew, and longer: more of them may follow. Whoever presses Escape again
-   * and again wants the question gone.
+   * Whether a press comes too early to be meant for the question. Such a one makes it wait anew, and longer:
+   * more of them may follow. Whoever presses Escape again and again wants the question gone.
    */
   function isEarly(event: Event): boolean {
     look();
@@ -61,7 +63,7 @@ export function ignoreEarlyPresses(question: HTMLElement, readingMs = 0, interru
     return true;
   }
 
-  /** In a field only these could answer; everything else is text. */
+  /** Whether a key only writes. In a field only a few could answer; everything else is text. */
   function onlyWrites(event: KeyboardEvent): boolean {
     const { key } = event;
     // From outside a shadow root all of it looks like one element.
@@ -73,7 +75,10 @@ export function ignoreEarlyPresses(question: HTMLElement, readingMs = 0, interru
     return isField && key !== 'Enter' && key !== 'Escape';
   }
 
-  /** Letters press nothing. Whoever types on, and so doesn't look here, would answer with the next space. */
+  /**
+   * Whether somebody types on. Letters press nothing. Whoever types on, and so doesn't look here, would
+   * answer with the next space.
+   */
   function writesOn(event: Event): boolean {
     if (isInUse || !(event instanceof view.KeyboardEvent) || onlyWrites(event)) return false;
     const { key, ctrlKey, altKey, metaKey } = event;

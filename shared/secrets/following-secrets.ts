@@ -5,12 +5,12 @@ import { type Candidate, maskCandidates, TIME } from './named-secrets.ts';
 import { isProduct, looksChosen, looksSecret } from './secret-words.ts';
 import { isOther, OTHER_THING } from './spoken-secrets.ts';
 
-/** What is longer says enough to be read by itself. */
+/** The longest message that is read this way. What is longer says enough to be read by itself. */
 const LONGEST = 80;
 /** One thing that is said: "and Ben has 6615, he comes at 1430" */
 const CLAUSE = /[\s\S]+?(?:[,;.!?](?=\s)|\n|$)/g;
 
-/** Begins another task: "Search for the Nokia 3310", "What is 4512 plus 88?" */
+/** The beginning of another task: "Search for the Nokia 3310", "What is 4512 plus 88?" */
 const OTHER_TASK =
   /^\W*(?:(?:and|then|now|please|und|dann|bitte|(?:can|could|would) you(?: please)?) )*(?:search|google|look|find|compare|calculate|convert|translate|play|count|add \d+ to \d+|open|show|buy|order|run|suche?|finde?|vergleiche?|berechne|öffne|zeige?|kaufe?|(?:what|how)(?! (?:about|if)(?!\p{L}))|which|why|when|where|who|was|wie|warum|wann|wo|wer)(?!\p{L})/iu;
 /** "Change the title to Summer2026", "set the margin to 1200", but not "change the code to …" */
@@ -24,7 +24,7 @@ const BEFORE_POSTCODE = /(?<!\p{L})(?:in|near|from|nach|aus)[ \t]+$/iu;
 /** "The Canon 6100", "a photo of the Nokia 3310", but not "for the Sparkasse 5519" and "Ben 6615" */
 const BEFORE_MODEL =
   /(?<!(?<!\p{L})(?:and|or|for|und|oder|für|bei)[ \t]+(?:(?:the|my|die|den|das|der)[ \t]+)?)(?<=\p{L}[ \t]+)\p{Lu}[\p{L}-]+[ \t]+$/u;
-/** A house or a room has a code, too: "for the house it is 6617", "room 2 has 6618". */
+/** A house or a room, which has a code, too: "for the house it is 6617", "room 2 has 6618". */
 const PLACE = /(?<!\p{L})(?:house|room|floor|haus|zimmer|raum)(?! \d{3})(?!\p{L})/giu;
 
 /** "Change it to admin123": here also what may be a name elsewhere */

@@ -9,10 +9,13 @@ import { isOwnWords } from './secret-members.ts';
 import { SECRET_NAMES } from './secret-names.ts';
 import { MASK, secretsInMessage, secretsInText } from './typed-secrets.ts';
 
-/** Models write one as their sentence wants it: "Hidden-secret-1 is …", "HIDDEN SECRET 1". */
+/**
+ * A stand-in for a secret. Models write one as their sentence wants it: "Hidden-secret-1 is …", "HIDDEN
+ * SECRET 1".
+ */
 const STAND_IN = /(?<![a-z\d])hidden[\s_\\\p{Pd}]{1,2}secret[\s_\\\p{Pd}]{1,2}(\d{1,4})(?!\d)/giu;
 const EXACT_STAND_IN = /^hidden-secret-\d+$/i;
-/** Pictures travel as text too, and have no words. */
+/** A picture as text, which has no words. */
 const PICTURE = /^(?:data:image\/[^,]{0,40},)?[\w+/=]{1000}/;
 
 /**
@@ -28,7 +31,7 @@ export function hideSecrets<Question>(
   isSure = (_secret: string) => false,
 ) {
   const told = toldIn(question);
-  /** The person may speak of such words, too. */
+  /** The highest number of a stand-in that the person has spoken of themselves. */
   let spokenOf = 0;
   mapTexts(question, (text) => {
     for (const [, number] of text.matchAll(STAND_IN)) spokenOf = Math.max(spokenOf, Number(number));
@@ -40,7 +43,9 @@ export function hideSecrets<Question>(
     secrets,
     (secret) => isSure(secret) || (told.has(secret) && (isFewDigits(secret) || typed.includes(secret))),
   );
-  /** A model that mistakes the number gets no secret of another conversation. */
+  /**
+   * The secrets hidden in this question. A model that mistakes the number gets none of another conversation.
+   */
   const hidden = new Set<string>();
   const standInFor = (secret: string) => {
     hidden.add(secret);
@@ -214,16 +219,19 @@ function createReplacer(secrets: readonly string[], isSure = (_secret: string) =
   };
 }
 
-/** Such as order 4711-0815. A secret that is written so is known as a whole. */
+/**
+ * Whether digits are a part of a longer number, such as order 4711-0815. A secret that is written so is known
+ * as a whole.
+ */
 const isPartOfNumber = (before: string, after: string) => /\d-$/.test(before) || /^-\d/.test(after);
 
 const SPOKEN_OF = new RegExp(SECRET_NAMES, 'i');
 export const isUnlikeOthers = (secret: string) =>
   secret.length >= 4 && /[^\p{L}]/u.test(secret) && !/^(?:19|20)\d\d$/.test(secret);
-/** They may be anything in another conversation. */
+/** Whether a secret is a few digits. They may be anything in another conversation. */
 export const isFewDigits = (secret: string) => /^\d{1,5}$/.test(secret);
 
-/** Words between programs, which a page might call a password to break what they mean. */
+/** Whether a text is a word between programs, which a page might call a password to break what they mean. */
 export const isTerm = (name: string, value: unknown) =>
   /^(?:kind|status|state|action|capability|role|tool|op|effect|actionEffect|type|control|format|mode|responseMode|id|\w+Id|recipeKey|ref|target)$/.test(
     name,
@@ -231,13 +239,19 @@ export const isTerm = (name: string, value: unknown) =>
   typeof value === 'string' &&
   /^[\w.-]+$/.test(value);
 
-/** Is an answer of few words, or a part of one: "4471 and Tiger", "Tiger, please". There a short word means nothing else. */
+/**
+ * Whether a word is an answer of few words, or a part of one: "4471 and Tiger", "Tiger, please". There a
+ * short word means nothing else.
+ */
 const isAnswer = (text: string, start: number, end: number) =>
   text.length < 60 &&
   /^(?:.*(?:[,;/\n]|['’]s|\s(?:and|und|is|ist))\s+)?$/isu.test(text.slice(0, start)) &&
   /^(?:[.!]?$|\s*[,;/\n]|\s+(?:and|und)\s)/iu.test(text.slice(end));
 
-/** The whole text, the words between quotes, or what a field holds in the text of a page: `- textbox "Gate" [ref=e5]: 4711`. */
+/**
+ * Whether a word stands alone: it is the whole text, the words between quotes, or what a field holds in the
+ * text of a page: `- textbox "Gate" [ref=e5]: 4711`.
+ */
 const isAlone = (text: string, start: number, end: number) =>
   (start === 0 || /(?:["'`]|\]: )$/.test(text.slice(Math.max(0, start - 3), start))) &&
   (end === text.length || /["'`\n]/.test(text.charAt(end)));

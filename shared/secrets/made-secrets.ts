@@ -12,9 +12,14 @@ const NETWORK = '(?<!\\p{L})(?:wi-?fi|wlan)';
 const ROW = String.raw`@[\w.-]+[\t;]`;
 /** "Passwords", "Netflix password", but not "password manager" */
 const NAMES_SECRET = new RegExp(`(?:${SECRET})(?!\\p{L}|[ -]${OTHER_NOUNS})`, 'iu');
-/** Every page has such a line beside other things: "Forgot password?" */
+/**
+ * A line about what happens to passwords. Every page has such a one beside other things: "Forgot password?"
+ */
 const IS_EVENT = new RegExp(`${EVENT}|änder`, 'i');
-/** One can sign in to read of anything. There it counts only where a password would stand. */
+/**
+ * Words for signing in. One can sign in to read of anything. There it counts only where a password would
+ * stand.
+ */
 const SIGNS_IN = new RegExp(
   String.raw`${SECRET}|${NETWORK}|(?<!\p{L})(?:log-?in|(?:log|sign)(?:ged|ging|ing)?[ -]?(?:me )?(?:in(?:to)?|up|on)|(?:ein|aus)(?:zu)?loggen|melde|anmelden|register|registrier\p{L}*|accounts?|konto|konten|access|zugang)(?!\p{L})|${ROW}`,
   'iu',
@@ -33,7 +38,7 @@ export const BEFORE_PASSWORD = new RegExp(
 /** "Username: ada42", "my password for Shop24", "my FritzBox7590", "book Haus2026", "the folder Photos2026" */
 export const BEFORE_NAME =
   /(?<!\p{L})(?:(?:user(?:[ _-]?name)?|benutzer(?:name)?|name|e-?mail|ssid)["'*]*(?: \[[^\]\n]{1,40}\])*(?:[ \t]*[:=,]|[ \t]+(?:is|ist))?|(?:(?:(?:log|sign)[ -]?(?:in|on|up)?[ -]?to|at|in|on|for|of|about|bei|f(?:ü|ue)r|an?|my|our|this|eine?n?|meine?[nmrs]?|unsere?[nmrs]?)(?:[ \t]+(?:the|my|das|den|die))?|does|file|folder|note|class|course|datei|ordner|notiz|klasse|kurs|book|open|buy|play|install|join|visit|öffne|buche?|kaufe?))[ \t]+["'„“(]*$/iu;
-/** "The Motel6 app" */
+/** Whether a word is the name of a thing, as in "The Motel6 app" */
 const isThing = (before: string, after: string) =>
   /(?<!\p{L})the $/iu.test(before) && /^ (?!pass|pin|login|still)\p{Ll}{3}/u.test(after);
 const isMade = ({ word, before, after }: Candidate) =>
@@ -41,7 +46,7 @@ const isMade = ({ word, before, after }: Candidate) =>
 const isAtPlace = (one: Candidate) =>
   isMade(one) && (/[!#$%&*+=?§]/.test(one.word) || BEFORE_PASSWORD.test(one.before));
 
-/** In a person's own message: it is about one thing. */
+/** Hides passwords in a person's own message, which is about one thing. */
 export const maskMadeInMessage = (text: string, mask: Mask): string =>
   SIGNS_IN.test(text) ? maskCandidates(text, mask, NAMES_SECRET.test(text) ? isMade : isAtPlace) : text;
 

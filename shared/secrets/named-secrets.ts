@@ -54,7 +54,7 @@ const POSTAL_IN_INDIA = /(?<!\p{L})pin[ -]?code:? $/iu;
 /** "SHOP-1234", "CVE-2024-3094" */
 const ISSUE = /^[A-Z]{2,10}-\d{1,5}(?:-\d{4,6})?$/;
 
-/** Three digits are a code only where one is spoken of. */
+/** What a code of three digits is called. They are one only where it is spoken of. */
 const SHORT_CODE = `${SECRET_CODE}|ziffer|comb(?:o|ination)|kombination`;
 const BEFORE_SHORT = new RegExp(
   [
@@ -77,7 +77,7 @@ const READ_OFF =
   /(?<!\p{L})(?:(?:shows?|displays?|reports?|flashes|blinks|zeigt|meldet|blinkt|stopp?(?:s|ed) with)(?: me)?|(?:page|screen|display|machine|program) (?:says|reads)|what (?:does|do|is)|what['’]s|meaning of|was (?:bedeutet|hei(?:ß|ss)t|ist))(?: the| an?| der| den| einen)?(?: \p{L}+)? code:? ["'“„]?$/iu;
 const MEANS = /^["'”“]? (?:means?|stands? for|bedeutet)(?!\p{L})/iu;
 const SHORT = /^(?:[a-z]{1,3}[-_]?)?\d{1,5}(?:-\d|[a-z])?$/i;
-/** Somebody is sent such a code, or shown it, to enter it elsewhere. */
+/** Words for how a code is sent or shown to somebody, who enters it elsewhere. */
 const SENT =
   /(?<!\p{L})(?:e?-?mail|messages?|sms|text|note|letter|booking|confirmation|app|authenticator|check-?in|host|hotel|apartment|gate|door|lock|alarm|nachricht|zettel|buchung)(?!\p{L})[^.!?\n]*$/iu;
 const ENTERED =
@@ -106,7 +106,7 @@ const OF_CODE =
 const isError = (word: string, before: string) =>
   ERROR_NUMBER.test(word) && IN_CAPITALS.test(word) && BEFORE_ERROR.test(before) && !OF_CODE.test(before);
 
-/** Keys that are longer show by their shape what they are. */
+/** The longest secret that is found by its name. Keys that are longer show by their shape what they are. */
 const LONGEST_SECRET = 300;
 
 /** Masks the words and numbers of which `isSecret` says so. Amounts and dates are none. */
@@ -172,7 +172,7 @@ const TOLD_BEFORE = new RegExp(
 /** "Passwords: Netflix kettle25, bank kettle26" */
 const LISTED =
   /(?<!\p{L})(?:pass(?:words|w(?:ö|oe)rter)|kennw(?:ö|oe)rter|pins)(?::| are| sind)(?:(?!\.\s|\n\n)[\s\S])*[\s(]$/iu;
-/** The menu of a page has neither numbers nor signs in the line below "Passwords". */
+/** A line below "Passwords" that may hold one. The menu of a page has neither numbers nor signs there. */
 const ENTRY = String.raw`(?![ \t]*(?:#|- heading))(?=[^\n]*[\d:–—-])[^\n]+`;
 /**
  * A line that says no more than "My passwords" or "Door codes", perhaps behind what the whole text is called, and the list
@@ -255,7 +255,10 @@ const AT_LOCK_BEHIND = new RegExp(
 
 const AT_LOCK = new RegExp(`${ANY_LOCK}(?<!phone|handy)`, 'iu');
 const ON_DEVICE = /(?<!\p{L})(?<!my )i(?:phone|pad) code $/iu;
-/** In a search a code that opens nothing is what somebody wants to know about: "dishwasher code 4015", "iphone code 4013". */
+/**
+ * Hides secrets in the words of a search. There a code that opens nothing is what somebody wants to know
+ * about: "dishwasher code 4015", "iphone code 4013".
+ */
 export const maskSearched = (text: string, mask: Mask): string =>
   maskCandidates(text, mask, (one) => {
     const isAsked = ON_DEVICE.test(one.before) || (isAnyCode(one.before) && !AT_LOCK.test(one.before));

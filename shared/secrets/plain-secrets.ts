@@ -47,7 +47,10 @@ const SET_TO = new RegExp(
 /** What a new password is for: "… to regain access", "… to include special characters" */
 const IS_AIM =
   /^(?:allow|avoid|compl|contain|enable|ensure|expire|follow|gain|improve|include|increase|keep|match|meet|prevent|protect|regain|restore|satisfy|secure|stop|unlock|use)/i;
-/** Asked of a whole word: the engine sometimes mistakes a part of a pattern that has its own rule for capitals. */
+/**
+ * Matches a word that begins in lower case. Asked of a whole word: the engine sometimes mistakes a part of a
+ * pattern that has its own rule for capitals.
+ */
 const IN_LOWER_CASE = /^\p{Ll}/u;
 /** "Wifi: Seehaus / forelle", "Router: admin / kingfisher", and in the list of a page the name above its word */
 const NOTED_BESIDE = new RegExp(

@@ -22,7 +22,7 @@ const LOCKS_IN_GERMAN =
 const PLACES = 'parking|elevator|laundry|shed|bike room|pool|gym';
 const MORE_PLACES =
   'house|flat|apartment|office|cellar|basement|haus|wohnung|büro|(?:fahrrad)?keller|waschküche|schuppen';
-/** Not one that has a name of its own, such as "country code". */
+/** The word "code", but not in a name of its own, such as "country code". */
 const CODE = String.raw`(?<![a-z] )\bcode|(?<=\b(?:the|an?|my|our|your|this|use|enter|with|der|den|mein|dein|ihr|le|mon|el|il|o) |\b(?:your|dein|ihr) [a-z]{2,20} )(?:code|código|codice)`;
 const FOR_LOCK = `(?:for|to|of|at|f(?:ü|ue)rs?|vo[nm]|a[nm]|zu[rm]?) (?:(?:the|my|our|die|das|den|der|dem|meine?[mnr]?|unsere?[mnr]?) )?(?:[a-z]{2,10} )?(?:${LOCKS}|phone|${PLACES}|${MORE_PLACES}|${LOCKS_IN_GERMAN})(?![a-z])`;
 export const ANY_LOCK = `(?<![a-zäöü])(?:(?:[a-z]{2,10} )?(?:${LOCKS}|i?phone|keypad)|${LOCKS_IN_GERMAN})(?![a-zäöü])`;
@@ -45,7 +45,7 @@ export const CARD_CODE = [
   `(?:number|nummer|zahl) (?:${ON_BACK}) (?:of|auf|von) (?:the|my|der|meiner) (?:card|visa|karte)`,
 ].join('|');
 
-/** Their answers get one in where the password is forgotten. */
+/** The question for a forgotten password, whose answer gets one in. */
 const QUESTION = '(?:(?:security|secret) question|sicherheitsfrage)';
 const ANSWER = [
   `(?:answer to|antwort auf) (?:(?:the|my|your|die|meine|ihre) )?${QUESTION}|${QUESTION} answer|sicherheitsantwort`,
@@ -123,7 +123,7 @@ const SPOKEN_OF = [
   String.raw`(?<![a-z])(?:pass|key|schl(?:ü|ue)ssel|router|root|username)(?=:? \S*\d|: |[ \w]* \/ )`,
 ];
 export const ON_PAGE = SPOKEN_OF.join('|');
-/** On a page these words are everywhere, for other things. */
+/** Names of secrets in a message. On a page these words are everywhere, for other things. */
 export const IN_MESSAGE = [
   ...SPOKEN_OF,
   SECRET_CODE,

@@ -14,7 +14,10 @@ const SIGN_IN_TOKENS = [
   'passwordresettoken',
   'password',
 ];
-/** The address of a page that somebody shared may have one of these too, and leads nowhere without it. */
+/**
+ * Names of parameters with a secret. The address of a page that somebody shared may have one of these too,
+ * and leads nowhere without it.
+ */
 const SECRETS = [
   ...[
     ...SIGN_IN_TOKENS,
@@ -32,7 +35,7 @@ const SECRETS = [
   ...['session', 'sessionid', 'sig', 'signature', 'xamzsignature', 'xgoogsignature'],
 ];
 const TOKEN = new RegExp(`${TOKEN_PARAMETER}$`);
-/** Also within the text of a record. */
+/** A parameter with its value, also within the text of a record. */
 const PAIR = /([?&#])([^?&#=\s"\\]+)=([^&#\s"\\]+)/g;
 
 const isSecretName = (name: string) => SECRETS.includes(name) || TOKEN.test(name);
@@ -55,7 +58,10 @@ export function withoutSecretParameters(address: string): string {
   return url?.href ?? '';
 }
 
-/** A fragment may be a list of pairs, or a path with such a list behind it. A bare word is only a place on the page. */
+/**
+ * A fragment without the pairs that hold secrets. It may be a list of pairs, or a path with such a list
+ * behind it. A bare word is only a place on the page.
+ */
 function withoutSecretPairs(fragment: string, isSecret: (key: string) => boolean): string {
   const holdsSecret = (pair: string) =>
     pair.includes('=') && [...new URLSearchParams(pair).keys()].some(isSecret);
@@ -84,7 +90,7 @@ export function replaceAddressSecrets<Value>(value: Value, standIn: (secret: str
 const OF_PAGE = /^(- Page URL: |### Page\n|[ \t]*- \/url: "?)([^\s"]+)/gim;
 /** Stands in a told address for what was taken out. */
 const STAND_IN = /([?&])hidden-secret=\d+(&?)/g;
-/** Within another address one would hand it its secrets. */
+/** Signs that show an address within another one, which would hand that its secrets. */
 const WITHIN_ADDRESS = /[/?=&#%@\\]/;
 const GOES_ON = /^(?:[\w&=%/+#?~-]|[.:]\w)/;
 
@@ -135,7 +141,10 @@ export function hideAddressSecrets<Facts>(facts: Facts) {
   return { facts: mapAddresses(facts, tell) as Facts, restore };
 }
 
-/** Also what was searched for, as "my password is …": the history needs that to search again, a model doesn't. */
+/**
+ * Takes the secrets out of an address, also what was searched for, as "my password is …": the history needs
+ * that to search again, a model doesn't.
+ */
 function leaveOutSecrets(url: URL): void {
   if (isAuthorizationAddress(url.href)) url.search = '';
   removeSecretParameters(url);
@@ -150,7 +159,10 @@ function mapAddresses(value: unknown, tell: (address: string, left: URL) => stri
   if (members) return withTextsOf(mapAddresses(members, tell), value);
   return toldAddress(value).replace(OF_PAGE, (_line, lead, address) => `${lead}${toldLink(address)}`);
 
-  /** Most links leave out the site. Whoever follows one presses it, and needs no stand-in. */
+  /**
+   * A link as it is told to a model. Most leave out the site. Whoever follows one presses it, and needs no
+   * stand-in.
+   */
   function toldLink(address: string): string {
     const url = /^https?:/i.test(address) ? null : URL.parse(address, 'https://site.invalid');
     if (!url) return toldAddress(address);

@@ -98,7 +98,7 @@ export const looksMade = (word: string): boolean =>
     word,
   );
 
-/** "Doesn't", also as people in a hurry write it. */
+/** A verb with "not", also as people in a hurry write it. */
 export const NOT = "(?:do|does|did|is|was|are|were|wo|ca|has|have|had|could|would|should)n['’]?t";
 
 /** In German the verb may stand behind the password: "soll … sein", "auf … setzen" */

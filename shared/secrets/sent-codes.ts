@@ -50,7 +50,10 @@ const OF_THING = /(?<!\p{L})(?:is|was|ist|war)[ \t]+$/iu;
 /** "Call me on my phone: 555-0134" */
 const PHONE_NUMBER = new RegExp(`${DEVICE}(?: is|:| ist)* $`, 'iu');
 
-/** Few digits may be money that came from the bank, or the time that a phone shows. Then more has to speak for a code. */
+/**
+ * Whether a number is a code that was sent. Few digits may be money that came from the bank, or the time that
+ * a phone shows. Then more has to speak for a code.
+ */
 export function isSentCode({ word, before, after }: Candidate): boolean {
   if (!LENGTH.test(word) || ROUND.test(word) || !BEFORE.test(before) || !AFTER.test(after)) return false;
   if (PHONE_NUMBER.test(before) && LONG.test(word)) return false;

@@ -19,15 +19,18 @@ import { isSentCode } from './sent-codes.ts';
 
 type Mask = (secret: string) => string;
 
-/** What is longer was pasted: it has words like "key" and "log in" for many things. */
+/**
+ * The longest text that was typed as a message. What is longer was pasted: it has words like "key" and "log
+ * in" for many things.
+ */
 const LONGEST_MESSAGE = 800;
-/** Of a long text, such lines are written as a message is. */
+/** The longest line of a long text that is written as a message is. */
 const LONGEST_LINE = 200;
 /** A table, or a program */
 const IS_PASTED =
   /\t.*\n.*\t|^[ \t]*(?:def|function|const|let|var|import|return|class|#include)\b.*[(=;:{]|[{;][ \t]*$/m;
 
-/** What has numbers and names that are no secrets. A clause about one speaks of no secret any more. */
+/** Things with numbers and names that are no secrets. A clause about one speaks of no secret any more. */
 const OTHER_THINGS = [
   OTHER_CODES,
   'orders?|invoices?|bills?|tickets?|bookings?|reservations?|flights?|trains?|boarding[ _-]?pass|parcels?|tracking|issues?|prs?|commit|version|release|build|errors?',
@@ -113,7 +116,10 @@ const GOES_ON = new RegExp(
 /** "Visa PIN 4711, Mastercard 4712", "der Türcode ist 4711 und der fürs Rad 4712" */
 const LABELLED =
   /(?:[,;\n]|(?<!\p{L})(?:and|und|y))\s+(?:(?:the one|der|die|das|el|la)(?: \p{L}+){1,4}|\p{Lu}\p{L}+) $/u;
-/** Has numbers of many kinds: its limit, what was paid with it. One of its own shows by its form what it is. */
+/**
+ * A bank card. It has numbers of many kinds: its limit, what was paid with it. One of its own shows by its
+ * form what it is.
+ */
 const CARD = '(?:credit|debit|bank) ?card|kreditkarte';
 const SECRETS = new RegExp(`(?!${CARD})(?:${IN_MESSAGE})(?![ -]${OTHER_NOUNS})`, 'iu');
 const LOCKS = new RegExp(
@@ -245,7 +251,7 @@ const IN_SENTENCE_OF_LOCK = new RegExp(
   String.raw`${ANY_LOCK}(?<!phone|handy)|${KEYS_IN_BOX}|(?<!\p{L})(?:gets? in(?:side)?|let yourself in)(?!\p{L})`,
   'iu',
 );
-/** Programs have locks, too. */
+/** Words of programs, which have locks, too. */
 const OF_PROGRAM =
   /(?<!\p{L})(?:process|pid|mutex|threads?|thread-safe|deadlock|database|transaction|rows?|files?|error)(?!\p{L})/iu;
 const ANSWERS_FOR_LOCK = new RegExp(`${ASKED_FOR_LOCK} $`, 'iu');
@@ -265,7 +271,7 @@ const BESIDE_KEYS = /(?:lock ?box|key ?(?:box|safe)|schl(?:ü|ue)ssel(?:kasten|b
 const BEFORE_PRICE = new RegExp(String.raw`(?:\(|(?<!\p{L})(?:${IS}))[ \t]*$`, 'iu');
 /** "Front door 6025, then take the lift" */
 const LEADS_ON = /^,? (?:(?:and )?then|(?:und )?dann)(?!\p{L})/iu;
-/** Not "with 3000 visitors" */
+/** The end of what is told of a lock, but not "with 3000 visitors" */
 const ENDS_THERE =
   /^["'”“*`]*#?(?:[.,;:!?)]|\s*$|\s*\n|[ \t]+(?:to|for|on|at|in|into|and|or|then|by|when|if|left|right|next|behind|beside|within|from|until|zum|ab|bis|für|am|an|im|und|oder|dann|wenn|links|rechts|neben|hinter)(?!\p{L}))/iu;
 

@@ -18,7 +18,7 @@ const PASSWORD_COLUMN = new RegExp(`^${nameOf(WORD_NAMES)}$`, 'iu');
 /** What else stands beside "Password": the name of the next column, or what can be done with it. */
 const OTHER_CELL =
   /^(?:user(?:name)?|login|name|e-?mail|url|(?:web)?site|service|account|host|server|network|notes?|comments?|price|type|value|date|created|updated?|status|role|group|phone|address|edit|manage|view|copy|show|hide|submit|cancel|continue|repeat|revoke|rotate|verify|none|benutzer(?:name)?|seite|dienst|konto|notiz(?:en)?|preis|wert|datum|anzeigen|bearbeiten|keine?s?)$/i;
-/** Beside "user" or "site" a column called "pass" has passwords. Alone it may be for the train. */
+/** The name of a column beside which one called "pass" has passwords. Alone it may be for the train. */
 const LOGIN_COLUMN = /(?:^|[ :])(?:user(?:[ _-]?name)?|log-?in|e-?mail|(?:web)?site|url)$/i;
 const withPasswords = (names: readonly string[]) =>
   names.some((name) => LOGIN_COLUMN.test(name))
@@ -64,7 +64,7 @@ const CODES_ALONE = new RegExp(
   String.raw`^[ \t]*(?:- [a-z]+${ATTRIBUTES}:?[ \t]+)?["']?(?:[*•-][ \t]+|\d\d?[.)]?[ \t]+)?${BACKUP_CODES}(?:[ \t]+(?:not |un)?(?:used|benutzt|verwendet))?["']?${ATTRIBUTES}:?\s*$`,
   'diu',
 );
-/** What is told of the codes may stand between their name and them. */
+/** How far below their name the codes may begin. What is told of them may stand in between. */
 const CODES_REACH = 300;
 
 /** Codes for whoever has lost the phone, behind or below what calls them so. They may be digits alone. */
@@ -95,7 +95,7 @@ const isPlainBelow = (name: string, column: number, value: string) =>
   !isRemark(value) &&
   !OTHER_CELL.test(value);
 
-/** The line that names the columns has nothing but names. */
+/** Whether a line names the columns. Such a one has nothing but names. */
 const isHeader = (cells: readonly string[]) =>
   !cells.some((cell) => /^["\s]*\d+["\s]*$|\[redacted/.test(cell) || looksSecret(cell.trim()));
 const columnsIn = (line: string, sign: string) =>
@@ -198,7 +198,10 @@ const BETWEEN_CELLS = /[ \t]+(?:[-–—/→]|[-=]>)[ \t]+|[ \t]*[|\t][ \t]*| {3
 const SERVICE = /^\p{L}[^\d\n(){}=<>"']{1,30}$/u;
 /** "ada_k", "ada.m", "ada42", "admin" */
 const USER = /^(?=\p{Ll})(?:[\p{L}\d]+[._][\p{L}\d._]+|\p{L}{2,}\d+|admin|root)$/u;
-/** Beside what may be any word, such as "ada", stands none but "KettleSix7", "Kettle4Two" or "Kettle!25". */
+/**
+ * A password of joined words. Beside what may be any word, such as "ada", stands none but "KettleSix7",
+ * "Kettle4Two" or "Kettle!25".
+ */
 const JOINED = /\p{Ll}\p{Lu}|\p{Ll}\d+\p{L}{2}|[\p{L}\d][!#$%&*+=?§]/u;
 const LONGEST_ROW = 160;
 

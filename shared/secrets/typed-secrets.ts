@@ -186,10 +186,13 @@ const LOGIN_BEFORE_MACHINE = new RegExp(
   String.raw`((?<![^\s"'„“(])${USER})((?:(?!"[,:}\]])[^\s/?#]){2,200})(?=@${MACHINE})`,
   'giu',
 );
-/** A line that is nothing else may have a password with blanks. */
+/** A login with blanks in its password. Only a line that is nothing else may have one. */
 const LOGIN_WITH_BLANKS = new RegExp(String.raw`^(${USER})(\S[^\n]{1,80})(?=@${MACHINE}\S*$)`, 'gimu');
 
-/** "Tell ada@shop.example, PROJ-12 is done": the sentence goes on with the name of an issue or a channel. */
+/**
+ * What shows that a sentence goes on, as in "Tell ada@shop.example, PROJ-12 is done": the sentence goes on
+ * with the name of an issue or a channel.
+ */
 const NEXT_TOPIC = String.raw`(?<=[,;:] )(?:[A-Z][A-Z\d]{1,9}-\d{1,5}|#[a-z\d_-]+) [a-z]`;
 /** "My logins are google ada@shop.example hunter22 and …" */
 const LOGINS = '(?:[Ll]ogins|[Aa]ccounts|[Cc]redentials|Zugänge|Zugangsdaten)(?::| are | sind )';
@@ -212,7 +215,7 @@ const IN_LIST = /[,;] (?:#[\p{Ll}\d_-]+|@[\p{Ll}\d_.-]+|[\p{Ll}\d_.+-]{2,}@[\p{L
 const BESIDE_ADDRESS =
   /((?<![\w.+-])[\w.+-]{1,64}@[\p{L}\w-]{1,63}(?:\.[\p{L}\w-]{1,63}){1,5}(?:[ \t]{1,9}(?:[-–—→]|[-=]>)[ \t]{1,9}|[ \t]{0,9}\t[ \t]{0,9}| {3,40}))([^\s"',;/]{5,39}[^\s"',;/.)])(?=[.,;!?)]*(?:\s|$))/gu;
 
-/** As people note their logins: the address, and in the line below it the password. */
+/** A login as people note it: the address, and in the line below it the password. */
 const BELOW_ADDRESS =
   /(\b[\w.+-]{1,64}@[\w-]{1,63}(?:\.[\w-]{1,63}){1,5}[ \t]{0,9}\n[ \t]{0,9})(?![\w.-]+=)([^\s@+][^\s@]{5,63})(?=[ \t]{0,9}(?:\n|$))/g;
 
@@ -241,7 +244,10 @@ function hasCheckDigit(number: string): boolean {
   return sum % 10 === 0;
 }
 
-/** The next words may look like a part of it: "AT61 1904 3002 3457 3201 ist …" */
+/**
+ * The account number at the beginning of a text. The next words may look like a part of it: "AT61 1904 3002
+ * 3457 3201 ist …"
+ */
 function accountNumberIn(found: string): string {
   for (let end = found.length; end > 0; end = found.lastIndexOf(' ', end - 1)) {
     const number = found.slice(0, end);

@@ -5,7 +5,10 @@ import { RISK_LEVELS, type RiskLevel } from '../risk-levels.ts';
 import { type ActionName, actionFrom } from '../turns/action-names.ts';
 import { boundedText, boundedTexts, identifier } from './package-values.ts';
 
-/** Authors write it in any of these ways, and it stays as it was written: signatures cover it. */
+/**
+ * The ways in which authors write that a skill has no provider. It stays as it was written: signatures cover
+ * it.
+ */
 const NO_PROVIDER = [undefined, null, false, 0, ''] as const;
 
 /** What a skill does and in which ways it may run. */

@@ -57,7 +57,9 @@ export function hasOwnTab(route: PreferencesRoute): boolean {
   return route === 'history' || route === 'downloads';
 }
 
-/** What isn't known leads to the first page of the preferences. */
+/**
+ * The page and section that an address means. What isn't known leads to the first page of the preferences.
+ */
 export function preferencesDestination(route: unknown, section?: unknown): PreferencesDestination {
   const known = isPreferencesRoute(route) ? route : 'preferences';
   const hasSections = known === 'preferences' && isPreferencesSection(section);

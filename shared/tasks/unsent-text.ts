@@ -85,7 +85,7 @@ export const isTodo = (unsent: UnsentText): unsent is TextOfTodo => 'isTodo' in 
 export const isInTask = (unsent: UnsentText): unsent is TextInTasks & { readonly taskId: string } =>
   'taskId' in unsent && unsent.taskId !== null;
 
-/** As it stands in the field again once nobody knows how the turn before it has ended. */
+/** The text as it stands in the field again once nobody knows how the turn before it has ended. */
 export function withoutQueue(unsent: UnsentText): UnsentText {
   if (!isBesidePage(unsent)) return unsent;
   const { queued: _, ...rest } = unsent;

@@ -20,7 +20,7 @@ export function inferredFileType(filename: unknown): string {
   return FILE_TYPES.get(extension) ?? '';
 }
 
-/** More characters than this don't fit into one call. */
+/** How many characters are converted in one call. More don't fit into one. */
 const CHUNK = 0x8000;
 
 export async function fileBase64(file: Blob): Promise<string> {

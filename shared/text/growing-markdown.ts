@@ -1,4 +1,7 @@
-/** Nothing above such a line goes on in it: neither a list nor what belongs to one of its items. */
+/**
+ * A line that begins something new. Nothing above it goes on in it: neither a list nor what belongs to one of
+ * its items.
+ */
 const FRESH_START = /^[\p{L}#]/u;
 
 /** What may hold empty lines. Where no end is named, it is like the beginning. */
@@ -36,10 +39,10 @@ function endOfEnclosure(line: string): string {
   return '';
 }
 
-/** Code begins or ends with such a line, which may stand in a list or a quotation. */
+/** A line that begins or ends code. It may stand in a list or a quotation. */
 const FENCE = /^([ \t>]*(?:(?:[-*+•]|\d+[.)])[ \t]+)*)(`{3,}|~{3,})(.*)$/;
 const HALF_FENCE = /\n[ \t>]*(?:`{1,2}|~{1,2})$/;
-/** Longer ones are no formula that is still being written. */
+/** The longest formula that may still be being written. */
 const LONGEST_FORMULA = 400;
 /** A line that has only begun: the mark of a list's item would make a heading of the line above. */
 const LONE_MARK = /(?:^|\n)[ \t]*(?:[-=*+#>`~]+|\d{1,3}[.)]?)[ \t]*$/;
@@ -57,7 +60,10 @@ export function withoutHalfMarks(tail: string): string {
     .replace(LONE_MARK, '');
 }
 
-/** The second of two marks in a line stays, also right after a full stop or a colon. */
+/**
+ * Removes a mark unless it closes another one. The second of two in a line stays, also right after a full
+ * stop or a colon.
+ */
 function unlessItCloses(mark: string, at: number, text: string): string {
   const before = text.slice(0, at).split('\n').at(-1) ?? '';
   return before.split(mark).length % 2 === 0 ? mark : '';

@@ -31,8 +31,8 @@ export const ANSWERED_WITH_ERROR = 'an error';
 export const TOLD_AS_WAITING = 'This was put before the person, and has not been done';
 
 /**
- * Behind an answer that may seem to have changed what waits. By the time the answer is there, the person may have decided
- * that, and then the sentence goes.
+ * The sentence behind an answer that may seem to have changed what waits. By the time the answer is there,
+ * the person may have decided that, and then the sentence goes.
  */
 export const PRESS_TO_GO_AHEAD =
   ' What waits for you is still as it was shown: press its button to go ahead, or say again what to change.';

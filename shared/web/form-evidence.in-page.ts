@@ -91,7 +91,7 @@ export function collectFormEvidence(): FormEvidence {
       (control) => control.type === 'submit' && !control.matches(':disabled') && isVisible(control),
     );
 
-  /** One text box with a button is most often a search. */
+  /** Whether a group of controls is a form. One text box with a button is most often a search. */
   const isForm = (group: Element, entries: Control[]) => {
     const own = entries.filter((control) =>
       group instanceof HTMLFormElement ? control.form === group : group.contains(control),

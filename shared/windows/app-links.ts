@@ -13,7 +13,10 @@ const WORKFLOW_SLUG_PATTERN = /^[a-z0-9]+(-[a-z0-9]+)*$/;
 const REFERRAL_CODE_PATTERN = /^[A-Za-z0-9_-]{1,512}$/;
 const LONGEST_SLUG = 120;
 
-/** Parsing would resolve such a segment, and the link would name something else than it seems to. */
+/**
+ * A segment of dots in a link. Parsing would resolve it, and the link would name something else than it seems
+ * to.
+ */
 const DOT_SEGMENT = /(^|\/)(\.|%2e){1,2}(\/|$)/i;
 
 export interface AgentDeepLink {

@@ -9,7 +9,10 @@ import type { TextFormat } from './text-formats.in-page.ts';
 export const RECORDED_ACTIONS = ['goto', 'click', 'fill', 'select', 'check', 'press', 'drag'] as const;
 export type RecordedAction = (typeof RECORDED_ACTIONS)[number];
 
-/** Held during a click, as in a list of which several entries are chosen. The second is Ctrl, or Command on a Mac. */
+/**
+ * Keys that may be held during a click, as in a list of which several entries are chosen. The second is Ctrl,
+ * or Command on a Mac.
+ */
 export const HELD_KEYS = ['Shift', 'ControlOrMeta'] as const;
 export type HeldKey = (typeof HELD_KEYS)[number];
 

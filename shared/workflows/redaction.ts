@@ -4,7 +4,7 @@ import type { WorkflowRun } from './run.ts';
 
 export const REDACTED = '[redacted]';
 
-/** A shorter text is too likely to stand in another by chance. */
+/** The shortest text that is looked for in others. A shorter one is too likely to stand there by chance. */
 const SHORTEST_MENTION = 4;
 
 /** A copy of the run without its sensitive outputs, wherever they have got to. */

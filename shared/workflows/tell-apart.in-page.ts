@@ -27,7 +27,7 @@ export function tellApart(all: Element[], sought: Element | RecordedBeside) {
   const isField = (one: Element) =>
     one.matches('input, textarea, select') || (one as HTMLElement).isContentEditable;
 
-  /** Without the calendar or list that a field may open in its label. */
+  /** The words of a label, without the calendar or list that a field may open in it. */
   const wordsOf = (label: Element) =>
     [...label.querySelectorAll('[role="dialog"], [role="listbox"], [role="grid"]')].reduce(
       (words, opened) => words.replace(opened.textContent ?? '', ''),
@@ -42,7 +42,10 @@ export function tellApart(all: Element[], sought: Element | RecordedBeside) {
     return tidy([type, placeholder, isButton && value, ...named, ...text].filter(Boolean).join(' '));
   }
 
-  /** The cards of some sites are elements of their own, each with a root of its own. */
+  /**
+   * The element whose shadow root holds this one. The cards of some sites are elements of their own, each
+   * with such a root.
+   */
   const hostOf = (one: Element) => (one.getRootNode() as ShadowRoot).host ?? null;
   const parentOf = (one: Element) => one.parentElement ?? hostOf(one);
   const holds = (at: Element, other: Element | null): boolean =>
@@ -55,8 +58,8 @@ export function tellApart(all: Element[], sought: Element | RecordedBeside) {
     one !== other && (Boolean(one.textContent?.trim()) || one.innerHTML === other.innerHTML);
 
   /**
-   * Without the buttons, some of which show only under the pointer. Beside a field the first line: what was typed may
-   * have changed others.
+   * The text around a control, without the buttons, some of which show only under the pointer. Beside a field
+   * the first line: what was typed may have changed others.
    */
   function textOf(at: Element, one: Element): string {
     let { innerText } = at as HTMLElement;

@@ -7,11 +7,14 @@ export interface TextChange {
   readonly replaced: number;
 }
 
-/** By so many letters around it a place is found again. */
+/** By how many letters around it a place is found again. */
 const NEAR = 40;
 const LONG_LINE = 100;
 
-/** Nothing for a text that was written anew, nor for a value such as a number, a name or a state. */
+/**
+ * What was changed in a text. Nothing for one that was written anew, nor for a value such as a number, a name
+ * or a state.
+ */
 export function textChange(was: string, text: string): TextChange | undefined {
   const isAfter = text.startsWith(was.trimEnd());
   const isBefore = !isAfter && text.endsWith(was.trimStart());
@@ -30,8 +33,8 @@ export function textChange(was: string, text: string): TextChange | undefined {
 }
 
 /**
- * Does the same to the text that stands there now, and leaves all else in it. Null where the place is gone. Where it was
- * done already, as by the last run, the text stays as it is.
+ * Makes the same change to the text that stands there now, and leaves all else in it. Null where the place is
+ * gone. Where it was done already, as by the last run, the text stays as it is.
  */
 export function repeatTextChange(text: string, change: TextChange, now: string): string | null {
   if (!now.trim()) return text;
@@ -72,6 +75,6 @@ export function repeatTextChange(text: string, change: TextChange, now: string):
   return null;
 }
 
-/** Editors tell blanks and line breaks now so, now otherwise. */
+/** A text on one line. Editors tell blanks and line breaks now so, now otherwise. */
 const oneLine = (text: string) => text.replace(/\s+/g, ' ');
 const patternOf = (text: string) => text.replace(/[$()*+./?[\\\]^{|}-]/g, '\\$&').replace(/\s+/g, '\\s+');

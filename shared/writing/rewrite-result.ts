@@ -84,7 +84,10 @@ export function isInsertAction(action: unknown): boolean {
   return isOneOf(action, WRITING_INSERT_ACTIONS);
 }
 
-/** The text asks for an e-mail and is no draft of one, so its length says nothing of the result's. */
+/**
+ * Whether a text only asks for an e-mail. Then it is no draft of one, and its length says nothing of the
+ * result's.
+ */
 export function isEmailFromWish(action: WritingRewriteAction, source: string): boolean {
   return action === 'format_email' && source.trim().length <= WRITING_REWRITE_MAX_INSTRUCTION_CHARS;
 }
@@ -179,7 +182,9 @@ export function writingRewriteLimits(
   };
 }
 
-/** One that cannot be used is dropped: the body is worth having without it. */
+/**
+ * The subject that a model offers. One that cannot be used is dropped: the body is worth having without it.
+ */
 function usableSubject(offered: unknown): string | undefined {
   const subject = typeof offered === 'string' ? offered.trim() : '';
   const isUsable =

@@ -17,16 +17,16 @@ export type Stretch = Pick<Difference, 'start' | 'end'>;
  * Runs in websites as source text, and as it is in the UI's pages and the host.
  */
 export function createTextMeasures() {
-  /** Longer texts take too long to compare. */
+  /** The most pairs of words that are compared. Longer texts take too long. */
   const MOST_CELLS = 1_500_000;
-  /** Enough for all that is ever rewritten in one go. */
+  /** The same for the letters of a line: enough for all that is ever rewritten in one go. */
   const MOST_CELLS_OF_A_LINE = 10 * MOST_CELLS;
   const PREVIEW_CHARS = 40;
   /** How many of their pairs of letters two phrases have in common at least, when one is the other's translation. */
   const LEAST_LIKENESS = 0.5;
-  /** Of lines that were joined or parted. */
+  /** How much must be left of lines that were joined or parted. */
   const LEAST_KEPT = 0.5;
-  /** Making one is the costly part. */
+  /** What finds the words of a text. Making one is the costly part. */
   const segmenter = 'Segmenter' in Intl ? new Intl.Segmenter(undefined, { granularity: 'word' }) : undefined;
 
   function countWords(text: string): number {
@@ -76,7 +76,10 @@ export function createTextMeasures() {
     }
   }
 
-  /** A replaced word counts once, and so does one that only went or came. Null for texts that are too long. */
+  /**
+   * How many words have changed. A replaced one counts once, and so does one that only went or came. Null for
+   * texts that are too long.
+   */
   function changedWords(before: string, after: string): number | null {
     const [old, fresh] = [tokenize(before), tokenize(after)];
     if (old.length * fresh.length > MOST_CELLS) return null;
@@ -204,7 +207,7 @@ export function createTextMeasures() {
     return isAlike ? { start: newStart, end: newEnd } : undefined;
   }
 
-  /** Only the letters of a word that differ, from the first to the last. */
+  /** Narrows a difference to the letters of a word that differ, from the first to the last. */
   function differingLetters(found: Difference, before: string, after: string): Difference {
     const old = [...before.slice(found.start, found.end)];
     const fresh = [...after.slice(found.newStart, found.newEnd)];
@@ -287,7 +290,7 @@ export function createTextMeasures() {
     }).length;
   }
 
-  /** From the first to the last word that differs. */
+  /** What differs between two texts, from the first to the last word that does. */
   function difference(before: string, after: string): Difference | undefined {
     const found = differences(before, after);
     const [first, last] = [found[0], found.at(-1)];
@@ -307,7 +310,10 @@ export function createTextMeasures() {
     return place;
   }
 
-  /** Of lines that were written anew together, the caret stays in its own, as far as that can be told. */
+  /**
+   * Where the caret belongs after a change. Of lines that were written anew together, it stays in its own, as
+   * far as that can be told.
+   */
   function endOfLikeLine(caret: number, before: string, after: string, from: number, to: number): number {
     const own = before.split('\n')[lineAt(before, caret)] ?? '';
     let [best, place, end] = [0, to, from];
@@ -369,7 +375,10 @@ export function createTextMeasures() {
     return found.map((each) => behindLine(before, after, each));
   }
 
-  /** Lines that only came or went begin with the line break before them, as when a person adds or deletes them. */
+  /**
+   * Moves a difference of whole lines. Those that only came or went begin with the line break before them, as
+   * when a person adds or deletes them.
+   */
   function behindLine(before: string, after: string, found: Difference): Difference {
     const { start, end, newStart, newEnd } = found;
     if (start < end && newStart < newEnd) return found;
@@ -388,7 +397,10 @@ export function createTextMeasures() {
     return [head, tail];
   }
 
-  /** From the first to the last line that differs. Such a stretch begins and ends with lines that hold something. */
+  /**
+   * What differs between two texts, from the first to the last line that does. Such a stretch begins and ends
+   * with lines that hold something.
+   */
   function changedLines(old: readonly string[], fresh: readonly string[]): Difference {
     const most = Math.min(old.length, fresh.length);
     let [head, tail] = sameEnds(old, fresh);
@@ -410,7 +422,10 @@ export function createTextMeasures() {
     };
   }
 
-  /** An accidental drag over a letter or over punctuation selects nothing. */
+  /**
+   * Whether a selection means something. An accidental drag over a letter or over punctuation selects
+   * nothing.
+   */
   function isMeaningful(text: string): boolean {
     return text.trim().length >= 2 && /[\p{L}\p{N}]/u.test(text);
   }

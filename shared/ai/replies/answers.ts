@@ -61,7 +61,7 @@ export const answerReplies = {
     acceptance: record({
       accepted: flag,
       correctionCount: maybe(v.number(), 0),
-      /** Rewording the answer won't help any more. */
+      /** Whether the answer needs another read: rewording it won't help any more. */
       requireNewRead: maybe(v.boolean(), false),
     }),
     error: maybe(v.string(), ''),

@@ -23,7 +23,10 @@ const ready = v.object({
   } satisfies MembersNamedBy<SettledInvite>),
 });
 
-/** What is known so far goes on into the draft, so it may hold nothing else, and nothing that is still asked for. */
+/**
+ * A reply that asks for what is missing. What is known so far goes on into the draft, so it may hold nothing
+ * else, and nothing that is still asked for.
+ */
 const asking = v.pipe(
   v.object({
     ...envelope,

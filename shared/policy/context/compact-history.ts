@@ -47,7 +47,7 @@ interface BrowserTaskContext {
   readonly conversation?: unknown;
 }
 
-/** The person's newest message is what is to be done, and stays whole. */
+/** A task's context within the limits. The person's newest message is what is to be done, and stays whole. */
 export function compactBrowserTaskContext<Context extends BrowserTaskContext>(
   context: Context,
   limits: FeatureContextBudget<'browserTask'>,

@@ -46,8 +46,9 @@ export function plannerContextFacts(facts: PlannerCandidates, limits: PlannerCon
 }
 
 /**
- * Every app by its names, or a request for it would go to its website. Only so many come with their tools: first those
- * that the message names, then those that can be used at once.
+ * The connected apps as the planner is told of them: every one by its names, or a request for it would go to
+ * its website. Only so many come with their tools: first those that the message names, then those that can be
+ * used at once.
  */
 function connectedApps({ message, mcpConnections }: PlannerCandidates, limits: PlannerContextBudget) {
   const request = textOf(message);

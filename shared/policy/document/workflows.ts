@@ -43,7 +43,7 @@ export function validateWorkflowScorecard(value: unknown): WorkflowScorecardCopy
   };
 }
 
-/** Stands in a Markdown table, which a bar or a line break would tear. */
+/** Reads a text that will stand in a Markdown table, which a bar or a line break would tear. */
 function tableText(value: unknown): string {
   const text = policyText(value, 120);
   if (!text.trim() || /[|\r\n]/.test(text)) throw new Error('Invalid workflow scorecard copy.');

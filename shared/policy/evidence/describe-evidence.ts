@@ -80,7 +80,7 @@ export function evidenceBytes(value: unknown): number {
   return new TextEncoder().encode(JSON.stringify(value ?? null)).length;
 }
 
-/** Many tools return their JSON as one text. */
+/** A tool's result as data. Many return their JSON as one text. */
 function decodeEvidence(value: unknown): unknown {
   if (typeof value !== 'string') return value ?? null;
   const decoded = parseJson(value);

@@ -89,7 +89,7 @@ function withoutResult(entry: JsonRecord, index: number, limits: ProviderEvidenc
   };
 }
 
-/** Budgets may have shrunk since an omitted result was described. */
+/** What is told of an omitted result, within the budget. That may have shrunk since it was described. */
 function boundOmission(omission: JsonRecord, limits: ProviderEvidencePolicy): JsonRecord {
   const { keys, preview } = omission;
   return {

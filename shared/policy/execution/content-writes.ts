@@ -108,7 +108,10 @@ export function requireMediaUpload(value: unknown, label: string, rules: readonl
   }
 }
 
-/** An operation reviewed as a read runs without the user's approval, so no write may pass for one. */
+/**
+ * Whether none of these operations is reviewed as a read. Such a one runs without the user's approval, so no
+ * write may pass for it.
+ */
 function writesOnly(rule: OperationRule | undefined, operations: readonly string[]): boolean {
   return rule !== undefined && !operations.some((operation) => isOneOf(operation, rule.readOperations));
 }

@@ -48,7 +48,10 @@ function requireInputChoiceSource(source: unknown, reviewed: ReviewedTools): voi
   }
 }
 
-/** Choices are fetched without asking the user, so the call must be known to change nothing. */
+/**
+ * Fails when the call for choices isn't reviewed as a read. They are fetched without asking the user, so it
+ * must be known to change nothing.
+ */
 function requireReviewedRead(source: Record<string, unknown>, { rules, readOnlyTools }: ReviewedTools): void {
   const { actionField, operationField, executionAction, operation } = source;
   if ([actionField, operationField, executionAction, operation].every((field) => field === undefined)) {
