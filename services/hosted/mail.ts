@@ -10,7 +10,10 @@ export interface Mail {
 /** Gives the file in which the mail waits, when there is one. */
 export type SendMail = (mail: Mail) => Promise<string | undefined>;
 
-/** There is no post office here: mail waits where the person at this machine can read it. */
+/**
+ * Keeps the mails that the service sends. There is no post office here: mail waits where the person at this
+ * machine can read it.
+ */
 export function createOutbox(folder: string | undefined) {
   const mails: Mail[] = [];
 

@@ -36,7 +36,8 @@ import { openState } from './state.ts';
 import { supportRoutes } from './support.ts';
 import type { BilledTask } from './usage/contract.ts';
 
-// An import would load the whole HTTP client with it, and whoever starts the application would wait for that.
+// The server, loaded only when it is needed. An import would load the whole HTTP client with it, and whoever
+// starts the application would wait for that.
 const { createServer } = process.getBuiltinModule('node:http');
 
 export interface HostedServiceOptions extends SpecialModels {
@@ -183,7 +184,10 @@ async function listen(server: Server, wanted: number): Promise<number> {
 
 const UNKNOWN_PATH = { status: 404, code: 'NOT_FOUND', message: 'The service has nothing at this address.' };
 
-/** Clients append the AI paths to whatever address they were given, even one that ends in a version. */
+/**
+ * A path without a version before it. Clients append the AI paths to whatever address they were given, even
+ * one that ends in a version.
+ */
 function withoutVersion(path: string): string {
   return path.replace(/^\/v1(?=\/(?:ai|capabilities)\/)/, '');
 }

@@ -12,7 +12,7 @@ export interface State {
   save(): Promise<void>;
 }
 
-/** Without a file the service forgets everything when it ends. */
+/** Opens the service's memory. Without a file it forgets everything when it ends. */
 export async function openState(file: string | undefined): Promise<State> {
   const sections = file ? await readSections(file) : {};
   let saved = '';

@@ -57,7 +57,7 @@ export function accountRoutes(accounts: Accounts, requireAccess: RequireAccess, 
     return accept({ savedIn });
   }
 
-  /** The link in the mail leads here. */
+  /** Confirms an address when the link in the mail is opened. */
   function confirmEmail({ query }: ServiceRequest): Reply {
     return accounts.confirmEmail(query.get('key') ?? '')
       ? showPage(200, 'Your email is verified', `You can close this page and go back to ${BRAND_NAME}.`)

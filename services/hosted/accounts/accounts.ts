@@ -46,8 +46,8 @@ export function createAccounts(state: AccountsState, accessSeconds: number, now:
   }
 
   /**
-   * Undefined when the device has to recover its account. A device that the service has no memory of gets a new one:
-   * there is nothing left that it could recover.
+   * Gives a device new access. Undefined when it has to recover its account. A device that the service has no
+   * memory of gets a new one: there is nothing left that it could recover.
    */
   function refresh(
     deviceId: string,
@@ -108,7 +108,10 @@ export function createAccounts(state: AccountsState, accessSeconds: number, now:
     return state.devices.find((device) => device.id === id);
   }
 
-  /** Whoever asks gets a challenge; only the account's own verified address gets the code to it. */
+  /**
+   * Begins the recovery of an account. Whoever asks gets a challenge; only the account's own verified address
+   * gets the code to it.
+   */
   function challengeRecovery(deviceId: string, email: string) {
     const device = findDevice(deviceId);
     const account = device && accountOf(device);
@@ -142,7 +145,10 @@ export function createAccounts(state: AccountsState, accessSeconds: number, now:
     return key;
   }
 
-  /** The key goes on counting until another address is offered: its page may be opened again, such as after a restart. */
+  /**
+   * Confirms the address that a key was sent to. It goes on counting until another address is offered: its
+   * page may be opened again, such as after a restart.
+   */
   function confirmEmail(key: string): string | undefined {
     const account = state.accounts.find(({ offeredEmail }) => offeredEmail?.key === key);
     if (!account?.offeredEmail) return undefined;

@@ -11,7 +11,10 @@ export interface SpecialModels {
   readonly transcriptionModel?: ModelServer | undefined;
 }
 
-/** What follows from rules is answered by rules, everything else by the model, if there is one. */
+/**
+ * Makes what answers the questions. What follows from rules is answered by rules, everything else by the
+ * model, if there is one.
+ */
 export function createAnswers(
   model: ModelSettings | undefined,
   { imageModel, transcriptionModel }: SpecialModels = {},
@@ -24,7 +27,10 @@ export function createAnswers(
   };
 }
 
-/** Whoever starts the application shouldn't wait for what the first question needs. */
+/**
+ * Answers with the model, whose code is loaded with the first question. Whoever starts the application
+ * shouldn't wait for that.
+ */
 function thinkWith(model: ModelSettings): AnswerOperation {
   let answers: Promise<AnswerOperation> | undefined;
   return async (question) => {
@@ -33,5 +39,8 @@ function thinkWith(model: ModelSettings): AnswerOperation {
   };
 }
 
-/** Only what this very import has loaded before is there without its file, which an update may have taken away. */
+/**
+ * Loads the code that asks the model. Only what this very import has loaded before is there without its file,
+ * which an update may have taken away.
+ */
 export const loadModelAnswers = () => import('./model/model-answers.ts');

@@ -53,7 +53,7 @@ export function conversationPlan(plan: ConversationPlan): JsonRecord {
   } satisfies PlanMembers;
 }
 
-/** Does nothing, and tells the person why. */
+/** A plan that does nothing, and tells the person why. */
 export function refusedPlan(reason: string): PlanResult {
   const details = { assistant_message: reason };
   return {

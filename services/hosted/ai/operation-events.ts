@@ -7,9 +7,9 @@ import type {
 } from '#shared/ai/replies/capability-reply.ts';
 import type { OperationFailure, OperationReply } from './operation.ts';
 
-/** Clients give up on a service that is silent for 20 seconds. */
+/** How often a sign of life is sent. Clients give up on a service that is silent for 20 seconds. */
 export const HEARTBEAT_MS = 5000;
-/** No more often than an eye can follow. */
+/** How often a growing answer is sent: no more than an eye can follow. */
 const SNAPSHOT_MS = 100;
 
 /** An answer as far as it is written. */
@@ -83,7 +83,7 @@ function event(data: OperationEvent): string {
   return `data: ${JSON.stringify(data)}\n\n`;
 }
 
-/** A failure settles, too. */
+/** Whether work ends within a time. A failure settles, too. */
 export function settlesWithin(work: Promise<unknown>, limitMs: number): Promise<boolean> {
   const settled = work.then(
     () => true,

@@ -47,7 +47,10 @@ export type AreaAnswer<Operation extends AIOperation> = (
   think: AnswerOperation<WrittenReply<Operation>>,
 ) => Promise<OperationReply<WrittenReply<Operation>>>;
 
-/** For whoever only passes the question on. The guides hold `think` to what each operation gives. */
+/**
+ * An answer of any area, for whoever only passes the question on. The guides hold `think` to what each
+ * operation gives.
+ */
 export type AnyAreaAnswer = (
   question: OperationQuestion,
   think: AnswerOperation<never>,

@@ -12,7 +12,7 @@ export function settledAnswer({ operation, facts }: OperationQuestion): Operatio
 }
 
 const SETTLED_ANSWERS = {
-  /** Who names neither a day nor a span means the next meeting. */
+  /** Reads a question about the calendar. Who names neither a day nor a span means the next meeting. */
   normalizeCalendarQuery({ scope, dayOffset }) {
     const isDay = scope === 'day' || (scope == null && Number(dayOffset) > 0);
     return { result: { ok: true, query: { scope: isDay ? 'day' : 'next', dayOffset: dayOffset ?? 0 } } };

@@ -16,7 +16,7 @@ export function createSigner({ privateKey }: SigningState) {
   const key = createPrivateKey({ key: Buffer.from(privateKey, 'base64'), format: 'der', type: 'pkcs8' });
   const signText = (text: string) => sign(null, Buffer.from(text), key).toString('base64');
   return Object.freeze({
-    /** In the form that clients are configured with. */
+    /** The public key in the form that clients are configured with. */
     publicKey: createPublicKey(key).export({ format: 'der', type: 'spki' }).toString('base64'),
     /** The signature of the value's compact JSON text, its members in the order in which they are sent. */
     sign: (value: object) => signText(JSON.stringify(value)),

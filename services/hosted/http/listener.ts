@@ -51,7 +51,7 @@ async function answerSafely(answer: Answer, request: ServiceRequest): Promise<Re
   }
 }
 
-/** Thrown in place of an answer, it hangs up on the caller. */
+/** An error that is thrown in place of an answer, and hangs up on the caller. */
 export class LostReply extends Error {}
 
 async function readRequest(

@@ -7,7 +7,7 @@ export function accept<Fields extends object>(fields?: Fields): Reply<Fields> {
   return { status: 200, body: { ok: true, ...fields } };
 }
 
-/** For a person's browser. Both texts are written here and contain nothing that was sent. */
+/** A page for a person's browser. Both texts are written here and contain nothing that was sent. */
 export function showPage(status: number, title: string, text: string): Reply {
   const page = `<!doctype html>
 <html lang="en">

@@ -17,7 +17,7 @@ export interface JobListing extends Readonly<Record<keyof ListedFacts, string>> 
   readonly source: string;
 }
 
-/** They ask for no key, and nothing of the person is sent there. */
+/** Public lists of jobs. They ask for no key, and nothing of the person is sent there. */
 const PUBLIC_LISTS: readonly JobList[] = [
   { name: 'Remotive', url: 'https://remotive.com/api/remote-jobs?limit=200' },
   { name: 'Arbeitnow', url: 'https://www.arbeitnow.com/api/job-board-api' },
@@ -34,7 +34,7 @@ export function namedJobLists(addresses: string | undefined): readonly JobList[]
     .map(({ href, host }) => ({ name: host, url: href }));
 }
 
-/** Null for a list that could not be read. */
+/** Reads a list of jobs. Null when that fails. */
 export async function readJobList({ name, url }: JobList, signal: AbortSignal): Promise<JobListing[] | null> {
   try {
     const response = await fetch(url, {

@@ -10,7 +10,7 @@ import type {
 } from '../ai/operation.ts';
 import { type JobList, type JobListing, readJobList } from './job-lists.ts';
 
-/** As many as a model can compare at once. */
+/** How many jobs a model can compare at once. */
 const MOST_COMPARED = 30;
 
 const NO_SOURCE: OperationFailure = {
@@ -54,7 +54,7 @@ export async function researchJobs(
   const sources = jobs.map(({ title, applyUrl }) => ({ title: textOf(title), url: textOf(applyUrl) }));
   return { result: { ok: true, data: { jobs, sources, unresolved }, coverage } };
 
-  /** Without a model nobody has judged them, so none has a score. */
+  /** Has the model judge the jobs. Without one nobody has, so none has a score. */
   async function rank(found: readonly JobListing[]): Promise<Found['data']['jobs']> {
     const told: Facts = { ...facts, listings: found };
     const thought = await think({ ...question, facts: told });
@@ -121,10 +121,10 @@ function wordsOf(value: unknown): string[] {
   return words.filter((word) => !COMMON.test(word));
 }
 
-/** Without endings that tell a job from those who do it: design, designer, designers. */
+/** A word without endings that tell a job from those who do it: design, designer, designers. */
 const stemOf = (word: string) => word.replace(/(?:er|or|ing|s)*$/, '') || word;
 
-/** Not every language puts blanks between its words. */
+/** Scripts without blanks between words. */
 const UNSPACED = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Thai}]/u;
 
 /** Whether one word is in the other, as "Bäcker" in "Bäckermeister" and "Pfleger" in "Krankenpflegerin". */

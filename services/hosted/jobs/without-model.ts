@@ -16,7 +16,7 @@ export const interpretTurn: AreaAnswer<'interpretJobSearchTurnWithAI'> = async (
   return profile ? { result: { action: 'update_profile', message: '', ...profile } } : thought;
 };
 
-/** Every line of a résumé speaks for itself. */
+/** Reads a résumé. Without a model every line of it speaks for itself. */
 export const readProfile: AreaAnswer<'extractPageEntitiesWithAI'> = async (question, think) => {
   const thought = await think(question);
   const { capability, page } = membersOf(question.facts);

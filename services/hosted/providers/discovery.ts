@@ -15,7 +15,10 @@ const REQUEST_MS = 10_000;
 const MOST_SERVERS = 20;
 
 export function createDiscovery(fetchPublic: PublicFetch) {
-  /** Undefined where there is no such document. One redirect within the site is followed: to `www`, say. */
+  /**
+   * Reads a document of a site. Undefined where there is none. One redirect within the site is followed: to
+   * `www`, say.
+   */
   async function read(url: string, mayFollow = true): Promise<unknown> {
     const response = await fetchPublic(url, {
       headers: { accept: 'application/json' },

@@ -89,7 +89,10 @@ export function relayRoutes(requireAccess: RequireAccess, now: () => number): Ro
   };
 }
 
-/** By itself the service is on the loopback interface, too. It has a callback to offer only behind an HTTPS proxy. */
+/**
+ * The address of the callback. By itself the service is on the loopback interface, too. It has a callback to
+ * offer only behind an HTTPS proxy.
+ */
 function callbackBase({ headers }: ServiceRequest): string {
   const host = headers['x-forwarded-proto'] === 'https' && headers['x-forwarded-host'];
   return host ? `https://${host}${RELAY_CALLBACK_PATH}` : '';

@@ -102,7 +102,10 @@ export const connectedProviders: readonly ConnectedProvider[] = [
   },
 ];
 
-/** Atlassian's tools want the id of a site, and a task on one site must not reach another. */
+/**
+ * What is known of single providers. Atlassian's tools want the id of a site, and a task on one site must not
+ * reach another.
+ */
 export const providerCapabilityOverrides: readonly CapabilityOverride[] = [
   {
     endpoint: ATLASSIAN,

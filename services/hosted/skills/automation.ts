@@ -31,7 +31,10 @@ export function createAutomation({ requireAccess, signer }: Hosted) {
   const plans: VerifiedPlan[] = [];
   const published: object[] = [];
 
-  /** The package format brings a YAML reader with it, which the start need not wait for. */
+  /**
+   * The reviewed packages, loaded when they are needed. Their format brings a YAML reader with it, which the
+   * start need not wait for.
+   */
   async function packages() {
     const format = await import('#shared/skills/skill-package.ts');
     const { reviewedPackages } = await import('./packages.ts');

@@ -47,7 +47,7 @@ export function billingRoutes(
     return accept({ requestId, status: task.status });
   }
 
-  /** Not every task is reserved before it is settled. */
+  /** Finds a task, or begins its record. Not every one is reserved before it is settled. */
   function findTask(requestId: string, { accountId }: Device, capability: unknown): BilledTask {
     const known = tasks.find((task) => task.requestId === requestId && task.accountId === accountId);
     if (known) return known;
@@ -56,7 +56,10 @@ export function billingRoutes(
     return task;
   }
 
-  /** Whoever makes the application the default browser gets more credits each month. */
+  /**
+   * Tells how many credits an account gets. Whoever makes the application the default browser gets more each
+   * month.
+   */
   function describeAllowance({ body }: ServiceRequest, device: Device) {
     const account = accounts.accountOf(device);
     const { observation, expectedAccountId = account.id } = membersOf(body);

@@ -7,7 +7,7 @@ import type { Routes } from '../http/route.ts';
 /** The welcome promises as much. */
 const REWARD = { rewardCredits: 200, friendRewardCredits: 200 };
 
-/** An account's own id is its invitation code. */
+/** The routes for invitations. An account's own id is its invitation code. */
 export function referralRoutes(accounts: Accounts, requireAccess: RequireAccess): Routes {
   return {
     'POST /usage/v1/referrals': requireAccess((_request, { accountId }) =>

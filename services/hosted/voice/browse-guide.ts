@@ -4,7 +4,7 @@ import { conversationPlan, refusedPlan } from '../ai/conversation-plan.ts';
 import { choice, membersNamed, record, text, told } from '../ai/guides/form.ts';
 import { guide, UnfitReply } from '../ai/guides/guide.ts';
 
-/** Recent tasks aren't among the facts, so none can be chosen. */
+/** What can be asked for by voice. Recent tasks aren't among the facts, so none can be chosen. */
 const { open_recent_task: _, ...spoken } = SPOKEN_ACTIONS;
 /** What can be chosen, with what it can't do without. */
 const CHOICES = { ...spoken, stop_auto_browse: null };

@@ -30,7 +30,7 @@ const PLANNED_EFFECTS: Readonly<Record<ActionEffect, ActionGuide['effect']>> = {
   dynamic: 'depends',
 };
 
-/** They read nothing but the conversation. */
+/** Actions that read nothing but the conversation. */
 const OF_CONVERSATION: readonly ActionId[] = ['direct_answer', 'get_current_time', 'export_conversation_pdf'];
 
 /** What a model may plan. */

@@ -152,7 +152,10 @@ export function lettersToAll(now: StepInput, before: StepInput): StepInput[] {
 
 export const ADDRESS = '[^\\s"\'’,;:<>()/]+@[^\\s"\'’,;:<>()/]*[^\\s"\'’,;:<>()/.!?]';
 
-/** Tells what was asked. Who gets it besides is then all that a model may have to be reminded of. */
+/**
+ * A message that only tells the address that was asked for. Who gets it besides is then all that a model may
+ * have to be reminded of.
+ */
 export const ONLY_ADDRESS = new RegExp(`^\\s*(?:it['’]?s\\s+|es ist\\s+)?${ADDRESS}[.!\\s]*$`, 'iu');
 
 /** "cc eva@a.test and bo@a.test". Not at the beginning of a line: in a mail that is answered, "Cc: Eva" asks for nothing. */
@@ -171,7 +174,7 @@ const IS_TO_GET_COPY = new RegExp(
 const NAMED_FOR_COPY =
   /(?:(?:^|[,;.!]|(?<!\p{L})(?:and|und))[ \t]*(?=(?:my +)?\p{L}+[ \t]+(?:gets|should get|kriegt|bekommt)[ \t]+(?:a|eine)[ \t]+(?:copy|kopie)(?!\p{L}))|(?<=[^\n>*\s\d][ \t]*)(?<!\p{L})cc[ \t]+)(?!(?:me|myself|mir|mich)(?!\p{L}))((?:my +)?\p{L}{2,})(?!\p{L}|\S*@)/giu;
 
-/** "Mail Kim, cc Eva" makes small models forget Eva. */
+/** People who were to get a copy and are in no step. "Mail Kim, cc Eva" makes small models forget Eva. */
 export function copiesInNoStep(steps: readonly Step[], { message }: AnyFacts): string[] {
   const planned = JSON.stringify(steps).toLowerCase();
   const isAddressed = steps.some(({ input = {} }) => peopleOf(input).length > 0);

@@ -287,7 +287,7 @@ function isOnlyAsked(
   return isOfAnother || asked.size > 2 * asked.intersection(wordsOf(shown)).size;
 }
 
-/** Such as INV-8. Times and amounts are told in many ways. */
+/** The ids in a text, such as INV-8. Times and amounts are told in many ways. */
 const idsIn = (text: string) => new Set(text.toLowerCase().match(/(?<![\p{L}\p{N}])\p{L}+-\d+(?!\p{N})/gu));
 
 /**
@@ -316,7 +316,7 @@ function wordsFound({ request, answer, evidenceCache }: Facts): string {
 const TELLS_OF_NONE =
   /(?<!\p{L})(?:\d+|one|two|three|four|five|six|seven|eight|nine|ten|no|not|none|nothing|empty|kein\p{L}*|nichts|zwei|drei|vier|fünf)(?!\p{L})|n['’]t(?!\p{L})/iu;
 
-/** `"done": false` has the word, and says the opposite. */
+/** JSON without members that are unset: `"done": false` has the word, and says the opposite. */
 const withoutUnset = (json: string) => json.replace(/\\*"[^"\\]+\\*"\s*:\s*(?:false|null)(?!\w)/g, '');
 
 /** The calls from the first change on, and what was read before of the records that they changed. */
@@ -370,11 +370,13 @@ export function answerFromPlan(facts: AnyFacts): OperationResult | null {
   return isFilledText(answer) && isWhole ? finishAnswer({ answer }, facts) : null;
 }
 
-/** Nor would it help to ask again. */
+/** What is said behind a promise to do something later. It wouldn't help to ask again. */
 const NOTHING_LATER =
   '*In fact nothing will remind you: I only wrote this here, and I do nothing later by myself.*';
 
-/** After a step that was done: "Ask again" would have them order twice. */
+/**
+ * What is said when nothing more was done. After a step that was, "Ask again" would have them order twice.
+ */
 const NOTHING_MORE_DONE =
   '*Nothing more was saved, sent or changed just now: I only wrote this here. What was done before stays as it is.*';
 
@@ -383,7 +385,10 @@ const NOT_SEEN = '*I have not looked this up anywhere, so it may be wrong.*';
 const NOT_ON_PAGE =
   '*The open page does not seem to say this, and I have not looked it up elsewhere, so it may be wrong.*';
 
-/** The weather of today is not told by a page that has no word of the answer. */
+/**
+ * Whether an answer may come from the page. The weather of today is not told by one that has no word of the
+ * answer.
+ */
 function mayStandIn({ pageEvidence, message }: Facts, answer: string): boolean {
   const [told, asked, page] = [answer, textOf(message), JSON.stringify(pageEvidence)].map(
     (text) => new Set(text.toLowerCase().match(/\p{L}{5,}|\p{N}{2,}/gu)),
@@ -392,7 +397,7 @@ function mayStandIn({ pageEvidence, message }: Facts, answer: string): boolean {
   return own.size < 2 || own.intersection(page).size > 0;
 }
 
-/** Not every model says so by itself. */
+/** What is said when the model has read only a part of a page. Not every model says so by itself. */
 const PART_READ = '*This page is too long for the language model: it has read only a part of it.*';
 
 function finishAnswer(written: Written<typeof answerForm>, facts: Facts) {

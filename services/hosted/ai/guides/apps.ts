@@ -40,7 +40,10 @@ interface FileStep {
   readonly arguments?: JsonRecord | undefined;
 }
 
-/** "Add eggs" makes small models write only that, in place of a whole list that they may not even have read. */
+/**
+ * A step that adds to a file in place of replacing it. "Add eggs" makes small models write only that, in
+ * place of a whole list that they may not even have read.
+ */
 function addingToFile<Written extends FileStep>(step: Written, { transcript, tools }: AnyFacts): Written {
   const { path, content } = membersOf(step.arguments);
   const name = textOf(path).replace(/^\.\//, '');
@@ -311,7 +314,10 @@ suppliedUrls. When something is missing, give only question.`,
   }),
 } satisfies OperationGuides;
 
-/** The model names an issue by its key. What it is called and where it stands is Jira's to say. */
+/**
+ * An issue with what Jira says of it. The model names one by its key. What it is called and where it stands
+ * is Jira's to say.
+ */
 function asKnown(reported: ReportedIssue, issues: unknown): ReportedIssue {
   const { summary, url } = membersOf(
     listOf(issues)

@@ -114,11 +114,17 @@ const TOOL_GUIDES: Readonly<Record<string, string>> = {
   browser_calculate: `Runs code of the form "const dynamicCode = async (input) => { … return …; }" on input, which is JSON text. It sees no page. Return {${membersNamed<CalculatedEntries>('entries')}:[{x,y,key}]} to feed browser_canvas_input. Its effect is read.`,
 } satisfies Partial<Record<BrowserToolName, string>>;
 
-/** A link or button can be pressed anyway. */
+/**
+ * A snapshot without the mark of the hand cursor where it says nothing. A link or button can be pressed
+ * anyway.
+ */
 const withoutPointers = (snapshot: string) =>
   snapshot.replace(/^(\s*- (?:link|button)\b.*?) \[cursor=pointer\]/gm, '$1');
 
-/** Of a page that is no longer open: a group without a text of its own, or an address. */
+/**
+ * A line that says nothing of a page that is no longer open: a group without a text of its own, or an
+ * address.
+ */
 const SAYS_NOTHING = /^- (?:(?:generic|list|listitem)(?: \[[^\]]*\])*:?|\/url:.*)$/;
 
 /** What a page said that is no longer open: its references lead nowhere now. */
@@ -169,7 +175,7 @@ function show({ context, canvasImages }: AnyFacts): JsonRecord {
   };
 }
 
-/** What is false or null need not be said. */
+/** A record without what is false or null, which need not be said. */
 const withoutNothing = (record: JsonRecord): JsonRecord =>
   Object.fromEntries(Object.entries(record).filter(([, value]) => value !== false && value !== null));
 
@@ -298,7 +304,10 @@ status blocked, when it cannot be done here, or a value or choice is missing tha
   finish: (written, { context }) => ({ result: proposalOf(written, membersOf(context as Context)) }),
 });
 
-/** An answer in plain words, proven by the element that has most of them. Without one it may only announce a step. */
+/**
+ * Reads an answer in plain words, proven by the element that has most of them. Without one it may only
+ * announce a step.
+ */
 function answerInWords(message: string, { context }: AnyFacts): Written<typeof stepForm> | undefined {
   const said = new Set(fold(message).split(' '));
   const scoreOf = ({ role, text }: Shown) => {
@@ -320,7 +329,10 @@ function answerInWords(message: string, { context }: AnyFacts): Written<typeof s
     : undefined;
 }
 
-/** The application takes arguments as JSON text, which models cannot be trusted to escape. */
+/**
+ * The proposal as the application takes it, with arguments as JSON text, which models cannot be trusted to
+ * escape.
+ */
 function proposalOf(
   written: WrittenStep,
   context: UnreadMembers<BrowserDecisionFacts>,
@@ -434,14 +446,17 @@ function textWithin(reference: string, snapshot: string): string {
 const MAILED =
   /(^|[.!?]\s+|,?\s+and\s+)(?:I(?:['’]ve| have)?\s+)?(?:(?:also|just|already)\s+)*(?:e-?mailed|sent you (?:a copy|an e-?mail|the confirmation))(?!\p{L})(?:[^.!?\n]|[.!?](?=\S))*/giu;
 
-/** "Your table is booked and I emailed you the confirmation.": work on a page mails nobody, unless that is its goal. */
+/**
+ * An answer without the claim that it has mailed something, as "Your table is booked and I emailed you the
+ * confirmation.": work on a page mails nobody, unless that is its goal.
+ */
 function withoutMail(message: string, work: string): string {
   if (/mail|copy|kopie/i.test(work)) return message;
   const rest = message.replace(MAILED, (_, before: string) => (/^[.!?]/.test(before) ? before.trim() : ''));
   return /\p{L}/u.test(rest) ? rest.replace(/([.!?])[.!?]+(?=\s|$)/g, '$1').trim() : message;
 }
 
-/** Of tools that never change anything. */
+/** The effect of tools that never change anything. */
 const HARMLESS: Readonly<Record<string, Written<typeof effect>>> = {
   browser_find: 'read',
   browser_snapshot: 'read',
@@ -461,7 +476,7 @@ function withWholeAddress(tool: string, args: WrittenArguments, page: string): W
 
 const batchedAction = record({ tool: text, 'arguments?': details, 'effect?': ownEffect, 'message?': text });
 
-/** The application refuses a group without saying which part of it is at fault. */
+/** Reads a group of actions. The application refuses one without saying which part of it is at fault. */
 function batchOf(
   { actions }: WrittenArguments,
   read: (tool: string, args: JsonRecord) => JsonRecord,
@@ -514,7 +529,7 @@ function referenceOf(written: string, snapshot: string): string {
   return called.length === 1 ? called[0]!.reference : written;
 }
 
-/** What proves an answer may be a part of a line. */
+/** The element that proves an answer. What does so may be a part of a line. */
 function provingReference(written: string, snapshot: string): string {
   const reference = referenceOf(written, snapshot);
   if (reference !== written || written === 'page') return reference;
@@ -526,14 +541,17 @@ type WrittenArguments = {
   readonly [Name in keyof ToolArguments | keyof FormFieldArgument | keyof ActionBatch]?: unknown;
 };
 
-/** As models also name an element. */
+/** An element as models also name it. */
 type WrittenElement = WrittenArguments & {
   readonly ref?: unknown;
   readonly label?: unknown;
   readonly content?: unknown;
 };
 
-/** Who fills in a group of radio buttons means the one in it that is called like the value. */
+/**
+ * The button that is meant by a value for its group. Who fills in a group of radio buttons means the one in
+ * it that is called like that.
+ */
 function radioIn(group: string, value: string, snapshot: string): string | undefined {
   const named = `- '?(?:radio)?group\\b.*\\[ref=${RegExp.escape(group)}\\].*`;
   const [, , inside = ''] = new RegExp(`^( *)${named}\\n((?:\\1 +.*\\n?)*)`, 'm').exec(snapshot) ?? [];
@@ -588,7 +606,10 @@ const ARGUMENT_NAMES: Readonly<
   browser_wait_for: { time: ['seconds'] },
 } satisfies Partial<Record<BrowserToolName, unknown>>;
 
-/** They only describe the step. What was not submitted is seen on the page, and Enter is a step of its own. */
+/**
+ * Members that may be left out, as they only describe the step. What was not submitted is seen on the page,
+ * and Enter is a step of its own.
+ */
 const SAYS_NO_MORE = /^(?:element|name|label|role|description|message|reason|thought|submit)$/i;
 
 /**
@@ -722,7 +743,7 @@ It is completed when the evidence and the page show every condition of goal: the
   ],
   ...shared,
   keepWhole: ['completionEvidence'],
-  // To look is always allowed. A no lets the planner try again, also after a commitment.
+  // Makes the verdict. To look is always allowed. A no lets the planner try again, also after a commitment.
   finish: ({ reason, completed }) => ({
     result: { reason: reason || (completed ? '' : UNSHOWN), completed, allowed: true, effect: 'read' },
   }),

@@ -11,7 +11,7 @@ const CHANGED = '(?:created|added|changed|updated|removed)';
 const SETTLED = `(?:${DONE}|${CHANGED}|placed|confirmed|cancell?ed|moved|completed)`;
 /** What words cannot make or change. */
 const THING = `(?:${FILE}|form|invitation|reminder|event|order|meeting|appointment|booking|reservation|payment|task|item|issue|ticket)`;
-/** What an answer may well have written or changed, but not sent or saved. */
+/** Names of what an answer may well have written or changed, but not sent or saved. */
 const TEXT = '(?:e-?mail|mail|message|list|note|document)';
 /** "Both emails", "All three of the emails" */
 const ALL = '(?:(?:the|your|both|all|two|three|four|five|of) )*';
@@ -47,7 +47,7 @@ const CLAIMED = [
   `successfully ${SETTLED}`,
   `(?:${DONE}|${CHANGED}) [^!?\\n]*${FILE}`,
 ];
-/** Said in English. A word of readiness may stand before it. */
+/** A claim to have done something, in English. A word of readiness may stand before it. */
 const CLAIM = new RegExp(
   `^(?:(?:done|okay|ok|sure|yes|great|all set)[\\s.,!:–—-]+)*(?:${CLAIMED.join('|')})\\b`,
   'i',
@@ -86,14 +86,17 @@ const WANTS_DRAFT =
 const SENDS =
   /(?<!\p{L})(?:send|e-?mail|mail|message|write|tell|forward|invite|save|create|book|order|maile?|schick\p{L}*|schreib\p{L}*|sende?|lade)(?!\p{L})/iu;
 
-/** A text that was asked for, or given to be corrected, may promise anything. "Write to bob@a.test" wants it sent. */
+/**
+ * Whether an answer may promise something. A text that was asked for, or given to be corrected, may promise
+ * anything. "Write to bob@a.test" wants it sent.
+ */
 function mayPromise(asked: string): boolean {
   const [request = '', ...given] = asked.split(/[:\n"“„«]/);
   return WANTS_DRAFT.test(asked) || (given.length > 0 && !SENDS.test(request));
 }
 const ELSEWHERE = new RegExp(`^(?:\\p{L}+[,:–—-]+\\s*)?(?:${CLAIMED_ELSEWHERE.join('|')})(?!\\p{L})`, 'iu');
 const REMINDER = new RegExp(`(?<!\\p{L})(?:${[...REMINDS, ...REMINDS_ELSEWHERE].join('|')})(?!\\p{L})`, 'iu');
-/** Of an answer that claims something. */
+/** Whether an answer that claims something promises to remind the person. */
 export const promisesReminder = (answer: string): boolean => REMINDER.test(answer);
 
 const UNDONE =
@@ -147,7 +150,9 @@ function agreesToUndo(answer: string, asked: string, lately: readonly unknown[])
 /** "It should be Tuesday, change it", "And tell Bob, too", "Ändere das auf Dienstag" */
 const WANTS_OTHERWISE =
   /(?<!\p{L})(?:(?:change|fix|correct|update|edit|make) (?:it|that|this|the)|(?<!(?<!\p{L})(?:I|we|you) )should (?:be|say|read)|(?:tell|mail|e-?mail|inform|send)(?! me(?!\p{L}))|(?:änder|korrigier|berichtig)e?|soll(?:te)? [^.!?\n]*(?:sein|heißen|stehen)|(?:sag|schick|schreib)e?|corrige\p{L}*|cambia|modifica|change[rz]?)(?!\p{L})/iu;
-/** Not "We now open at eight", which may be the text that was asked for. */
+/**
+ * Words for how something is now, but not "We now open at eight", which may be the text that was asked for.
+ */
 const IS_NOW =
   /(?<!\p{L})(?:now (?:also )?(?:says?|reads?|knows?|has|have|is|are|shows?|tells?|states?|goes)|(?:steht|weiß|ist|sagt|heißt|hat) (?:jetzt|nun)|maintenant|ahora|adesso)(?!\p{L})/iu;
 
@@ -336,7 +341,7 @@ function isAboutWaiting(said: string, { pendingTask, conversationMessages }: Any
 }
 
 const GONE = `(?:${UNDONE}|discarded|dropped|gone)`;
-/** What waits for approval is called by such words, and not "the insurance" that was to be left out of it. */
+/** What a step that waits for approval is called, and not "the insurance" that was to be left out of it. */
 const WAITING = `(?:it|that|this|them|both|(?:the|your|this|that) (?:\\S+ )?(?:draft|request|proposal|change|step|${THING}|${TEXT})(?: (?:to|for|about) \\S+)?)`;
 /** "I have cancelled it", "Okay, the draft was discarded", "Deleted.", "Ich habe die Mail verworfen" */
 const GIVES_UP = new RegExp(
@@ -459,11 +464,11 @@ export function seemsToChangeWaiting(answer: string, message: string, waiting: s
 export const wantsOnlyWords = (message: string): boolean =>
   LOOKS_BACK.test(message) || wantsWords(message) || SMALL_TALK.test(message);
 
-/** The person would look for it in vain. */
+/** What is said of a text that was only written here. The person would look for it in vain. */
 export const ONLY_WRITTEN =
   '*In fact nothing was saved, sent or changed just now: I only wrote this here. Ask again to have it done.*';
 
-/** Behind a claim of one who has just refused what waited, which is gone. */
+/** What is said behind a claim of one who has just refused what waited, which is gone. */
 export const NOTHING_INSTEAD =
   '*Nothing was saved, sent or changed in its place: I only wrote this here. Ask again for what you want instead.*';
 

@@ -3,12 +3,12 @@ import type { JsonRecord } from '#shared/checks.ts';
 declare const written: unique symbol;
 
 /**
- * Marks what a model often writes otherwise than asked. `rest` is an open record: what stands beside it belongs into
- * it. A `remark` is left out where there is none, and not said to be "none". A `status` may be missing where a tool is
- * named, and is its first choice then. A `thought` is asked for because it helps the model, and is empty where it is
- * missing. A `reference` to an element may stand alone in place of its record, and be called "ref". A `guess` is a
- * choice or a number that the application can do without: any other word there counts as none. The schema that a server gets has no
- * marks.
+ * The key under which a form marks what a model often writes otherwise than asked. `rest` is an open record:
+ * what stands beside it belongs into it. A `remark` is left out where there is none, and not said to be
+ * "none". A `status` may be missing where a tool is named, and is its first choice then. A `thought` is asked
+ * for because it helps the model, and is empty where it is missing. A `reference` to an element may stand
+ * alone in place of its record, and be called "ref". A `guess` is a choice or a number that the application
+ * can do without: any other word there counts as none. The schema that a server gets has no marks.
  */
 export const readAs = Symbol('readAs');
 
@@ -17,7 +17,7 @@ export const otherNames = Symbol('otherNames');
 type OtherNames<Value> = {
   readonly [Name in keyof Value]?: readonly string[];
 };
-/** For what is said to the person at the end of a task. */
+/** Other names for what is said to the person at the end of a task. */
 export const ANSWER_NAMES = { message: ['answer', 'response', 'reply', 'result'] };
 
 /** A JSON schema: it tells the model what to write, checks what it wrote, and gives that a type. */

@@ -11,8 +11,9 @@ import { tellsDay } from './told-day.ts';
 type Times = Pick<TaskInputs, 'startsAt' | 'timeZone'>;
 
 /**
- * Many models end every time with a Z, or call every zone UTC. Ten o'clock in Vienna would become eleven. So it would in
- * April with the offset that Vienna has in winter, which they copy from the present time.
+ * An invitation with its times in the zone that was told. Many models end every time with a Z, or call every
+ * zone UTC. Ten o'clock in Vienna would become eleven. So it would in April with the offset that Vienna has
+ * in winter, which they copy from the present time.
  */
 export function withTimeAsTold<Input extends Times>(written: Input, facts: AnyFacts): Input {
   const { message, request, originalRequest, schedulingContext, localNow } = facts;
@@ -42,7 +43,10 @@ export function withTimeAsTold<Input extends Times>(written: Input, facts: AnyFa
   return { ...input, startsAt: local, timeZone };
 }
 
-/** "local", "Berlin" and "CET" are no names of zones, and the person would be asked for a city that they live in or told. */
+/**
+ * An invitation with a real name for its zone. "local", "Berlin" and "CET" are none, and the person would be
+ * asked for a city that they live in or told.
+ */
 function withZoneName<Input extends Times>(input: Input, zoneHere: string): Input {
   const place = textOf(input.timeZone).trim();
   if (!place || isTimeZoneName(place)) return input;
@@ -79,7 +83,7 @@ export function withPlace<Input extends TaskInputs & { readonly location?: unkno
   return withoutAbsent({ ...input, description: text.includes(place) ? text : description }) as Input;
 }
 
-/** From midnight, as the calendar counts. A model may copy "2:30 pm" from the page. */
+/** A time in minutes from midnight, as the calendar counts. A model may copy "2:30 pm" from the page. */
 export function minutesOf(time = ''): number | null {
   const [, hours, minutes = 0, half] = /^\s*(\d{1,2})(?:[:.](\d{2}))?\s*([ap])?/i.exec(time) ?? [];
   if (!hours) return null;
@@ -94,7 +98,10 @@ const HOUR_ALONE = /^T?(\d{1,2}:\d\d(?::\d\d)?|\d{1,2}(?::\d\d)? ?[ap]m)$/i;
 const TELLS_HOUR =
   /\d(?:[:.]\d\d|\s*(?:[ap]\.?m|o['’]?clock|uhr|h)(?!\p{L}))|(?<!\p{L})(?:at|from|um|ab|before|after|vor|nach|later|earlier|später|früher|(?:mid)?night|(?:after)?noon|morning|evening|\p{L}*(?:abend|mittag|nacht)s?|morgens)(?!\p{L})/iu;
 
-/** "Make it 2 pm" keeps the day that waits, which may not be the one that was told first, and "Friday" keeps the hour. */
+/**
+ * An invitation with day and hour, one of which may come from before. "Make it 2 pm" keeps the day that
+ * waits, which may not be the one that was told first, and "Friday" keeps the hour.
+ */
 export function withWholeStart<Input extends Times>(input: Input, earlier: string, message: string): Input {
   const [, day, hour] = /^(\d{4}-\d\d-\d\d)[T ](\d\d:\d\d(?::\d\d)?)$/.exec(earlier) ?? [];
   const start = textOf(input.startsAt).trim();
@@ -106,7 +113,7 @@ export function withWholeStart<Input extends Times>(input: Input, earlier: strin
 
 const DATE = /^\s*\d[\d/-]{5,}[T\s]*/i;
 
-/** An invitation has a duration, but "10 to 10:45" has an end. */
+/** An invitation with a duration in place of an end, as in "10 to 10:45". */
 export function withDuration<Input extends StepInput>(input: Input, earlier: TaskInputs = {}): Input {
   if (!textOf(input.endsAt)) return input;
   const times = [input.startsAt ?? earlier.startsAt, input.endsAt].map(textOf);

@@ -12,7 +12,7 @@ const ORDERS =
   '(?<=^\\s*|[,;.:!?]\\s+|(?<!\\p{L})(?:and|then|please|also|(?:can|could) you|(?:want|like|need|have|forget) to|und|dann|bitte|auch)\\s+)';
 const WRITE =
   '(?:add|(?:you )?forgot|e-?mail|message|write|send|forward|invite|tell|ask|remind|inform|notify|let|schedule|arrange|plan|book|set up|maile?|schreibe?|schicke?|sende?|lade?|sage?|informiere?|frage?|erinnere?)(?!\\p{L})';
-/** Behind these, people are only written about: "Tell Ana that bob@a.test left". */
+/** Words behind which people are only written about: "Tell Ana that bob@a.test left". */
 const ABOUT =
   '(?<!\\p{L})(?:that|about|from|of|if|whether|because|but|except|not|dass|über|von|ob|weil|außer|nicht)(?!\\p{L})';
 /** "Ana <", "Ana (" or "Ana at ", before her address */
@@ -68,7 +68,10 @@ interface Step {
   readonly input?: StepInput | undefined;
 }
 
-/** "Make a file, and mail Bob" makes small models forget Bob, and so does "Mail Ana and Bob". */
+/**
+ * People whom the steps have left out. "Make a file, and mail Bob" makes small models forget Bob, and so does
+ * "Mail Ana and Bob".
+ */
 export function leftOutOf(steps: readonly Step[], { message }: AnyFacts): string[] {
   // What stands below or behind a colon is a text that they give. In the middle of a line it ends with its sentence.
   const [above = ''] = textOf(message).split(/:\s*\n|\n\s*\n|\n>/);
@@ -131,7 +134,7 @@ function isAgain(step: Step, old: Step): boolean {
   return rank > 1 || (rank === 1 && isOne);
 }
 
-/** Nobody gets a mail twice, though the later plan may have one for each. */
+/** A step of both plans in one. Nobody gets a mail twice, though the later plan may have one for each. */
 function forBoth<Given extends Step>(step: Given, old: Given, later: readonly Given[]): Given {
   if (old.action !== step.action) return step;
   const named = later.filter((one) => isSameKind(one, old)).flatMap(({ input = {} }) => peopleIn(input));

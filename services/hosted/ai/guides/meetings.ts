@@ -182,7 +182,7 @@ write down. In doubt they are words.`,
   }),
 } satisfies OperationGuides;
 
-/** Asked when the model has no question for a detail that it has not found either. */
+/** The questions for missing details, asked when the model has none for one that it has not found either. */
 const NEEDED = {
   title: 'What should the invitation be called?',
   attendees: 'Whom should I invite? I need their email addresses.',
@@ -190,7 +190,7 @@ const NEEDED = {
 } as const;
 
 const INVITE = 'send_calendar_invite' satisfies ActionId;
-/** The application knows no "Tuesday at 3". */
+/** A time as the application knows it. It knows no "Tuesday at 3". */
 const CLOCK_TIME = /^\s*\d[\d/-]{5,}[ T]+\d/i;
 
 /** What the model leaves out of an invitation that is only changed stays as it was. */

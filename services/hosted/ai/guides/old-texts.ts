@@ -5,12 +5,12 @@ import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 
 const WORDS_IN_ROW = 4;
 /**
- * So many successive rows no new text shares by chance. Where a line was taken out again, or where one piece of a page ends
- * and the next was read, there are fewer.
+ * How many successive rows no new text shares by chance. Where a line was taken out again, or where one piece
+ * of a page ends and the next was read, there are fewer.
  */
 const MOST_ROWS = 6;
 
-/** Such a tool replaces nothing. */
+/** Names of a tool that adds something and replaces nothing. */
 const ADDS = /(?:^|[._-])(?:add|append|create|insert|new|post|reply|send)(?![a-z])/;
 
 interface Call {
@@ -40,7 +40,7 @@ export function repeatsOldText({ tool, arguments: args }: Call, facts: AnyFacts)
   });
 }
 
-/** In texts and in JSON within them alike. */
+/** The rows of words in a value, in texts and in JSON within them alike. */
 function rowsIn(value: unknown): string[] {
   const text = JSON.stringify(value ?? '').replace(/\\+[nrt]/g, ' ');
   const words = text.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? [];

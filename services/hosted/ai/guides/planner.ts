@@ -838,7 +838,10 @@ const stepsOf = (plan: Plan, facts: Facts): Step[] =>
     );
   });
 
-/** "/shop" is a part of the open site, and no words to search the web for. */
+/**
+ * A step with the whole address of a page. "/shop" is a part of the open site, and no words to search the web
+ * for.
+ */
 function withWholeAddress(step: Step, { currentUrl }: Facts): Step {
   const part = textOf(step.input?.url_or_query);
   const whole = part.startsWith('/') && URL.parse(part, textOf(currentUrl))?.href;
@@ -853,7 +856,10 @@ function dayOf({ action, input = {} }: Step, { length }: readonly Step[], { loca
   return new Date(today + Number(input.dayOffset ?? 0) * 24 * 60 * 60 * 1000).toISOString().slice(0, 10);
 }
 
-/** Asked for the time in Tokyo, small models leave its zone out or give that of this place, whose time would be told. */
+/**
+ * A step with the zone of the place that was named. Asked for the time in Tokyo, small models leave that out
+ * or give that of this place, whose time would be told.
+ */
 function inNamedPlace(step: Step, { message, schedulingContext }: Facts): Step {
   const given = textOf(step.input?.timeZone);
   const isHere = !given || given === membersOf(schedulingContext).timeZone;
@@ -871,7 +877,10 @@ function inNamedPlace(step: Step, { message, schedulingContext }: Facts): Step {
   return timeZone ? { ...step, input: { ...step.input, timeZone } } : step;
 }
 
-/** "My name is missing": what is corrected in a form is still to be sent with it, though the model doesn't say so again. */
+/**
+ * A step that sends what the waiting one was to send. "My name is missing": what is corrected in a form is
+ * still to be sent with it, though the model doesn't say so again.
+ */
 function withEffectOfWaiting(step: Step, plan: Plan, facts: Facts): Step {
   const { action, changes, input } = step;
   const waiting = tasksGoneOnWith(plan, facts).findLast((task) => task.action === BROWSE);
@@ -882,14 +891,17 @@ function withEffectOfWaiting(step: Step, plan: Plan, facts: Facts): Step {
   return isChange ? { ...step, changes: true, input: withoutAbsent({ ...input, sends }) } : step;
 }
 
-/** "Don't send it" is more than a model's word that the step sends something. */
+/**
+ * A step that sends nothing when the person has said so. "Don't send it" is more than a model's word that it
+ * does.
+ */
 function heldBack(step: Step, { message }: Facts): Step {
   const isHeld = step.action === BROWSE && step.input?.sends && NOT_YET.test(textOf(message));
   return isHeld ? { ...step, changes: true, input: { ...step.input, sends: false } } : step;
 }
 
 const SENDING = '(?:send|submit|book|order|post|publish|press)';
-/** Not "don't send it to Ana": the others are to get it. */
+/** Words for not sending yet, but not "don't send it to Ana": the others are to get it. */
 const NOT_YET = new RegExp(
   [
     `(?:n['’]?t|(?<!\\p{L})not) ${SENDING}(?!\\p{L})[^.,;:!?\\n]{0,20} yet(?!\\p{L})`,
@@ -900,8 +912,9 @@ const NOT_YET = new RegExp(
 );
 
 /**
- * "Add eggs to list.txt" makes small models write a file of nothing but eggs, in place of the old one, which they don't
- * know. Whoever works on local files reads it first.
+ * A step that reads a file before it adds to it. "Add eggs to list.txt" makes small models write a file of
+ * nothing but eggs, in place of the old one, which they don't know. Whoever works on local files reads it
+ * first.
  */
 function addingToFile(step: Step, facts: Facts): Step {
   const { action, input = {} } = step;
@@ -965,7 +978,10 @@ function withTextsAdded({ steps = [] }: Plan, plan: Plan, facts: Facts): Step[] 
   });
 }
 
-/** "Add sunscreen" makes small models write only that, in place of the whole list. */
+/**
+ * Whether a step has only a part of the text. "Add sunscreen" makes small models write only that, in place of
+ * the whole list.
+ */
 function isFragment({ action, input = {} }: Step, plan: Plan, facts: Facts): boolean {
   const member = textMemberOf(action);
   const waiting = waitingOfKind(action, plan, facts) ?? {};
@@ -982,7 +998,10 @@ function isFragment({ action, input = {} }: Step, plan: Plan, facts: Facts): boo
   return (lines > 3 && own <= lines / 3) || (isLess && isOtherText(now, before));
 }
 
-/** "Leave out the last line" makes small models refer once more to the step that wrote the text. */
+/**
+ * Whether a file would be written as it waits already. "Leave out the last line" makes small models refer
+ * once more to the step that wrote the text.
+ */
 function isFileAsItWaits({ action, input = {} }: Step, plan: Plan, facts: Facts): boolean {
   const waiting = action === 'create_workspace_file' ? waitingOfKind(action, plan, facts) : undefined;
   // What waits has the whole path.
@@ -999,7 +1018,10 @@ function isFileAsItWaits({ action, input = {} }: Step, plan: Plan, facts: Facts)
 const NAMES_FILE =
   /(?<!\p{L})(?:files?|attach\p{L}*|documents?|photos?|pictures?|datei\p{L}*|anhang|dokument\p{L}*|fotos?|bild\p{L}*|fichiers?|archivos?)(?!\p{L})|\w\.[a-z]\w{1,3}(?![\w.@])/iu;
 
-/** "Mail Bob my file rice.txt" makes small models write that it is attached, or name it in a member of their own. */
+/**
+ * Whether a mail promises a file that doesn't go with it. "Mail Bob my file rice.txt" makes small models
+ * write that it is attached, or name it in a member of their own.
+ */
 function promisesFile({ action, input = {} }: Step, { message }: Facts): boolean {
   if (asOne(action) !== 'send_email') return false;
   const isMember = Object.entries(input).some(
@@ -1271,7 +1293,10 @@ function asOfSeveral(plan: Plan): Plan {
   };
 }
 
-/** Whoever answers a no with "All right, I won't" and ends nothing leaves it to be approved all the same. */
+/**
+ * Whether an answer may mean that the waiting task is refused. Whoever answers a no with "All right, I won't"
+ * and ends nothing leaves it to be approved all the same.
+ */
 function mayRefuse({ refuses_pending, refuses }: Plan, answer: string, facts: Facts): boolean {
   const isTold = refuses_pending !== undefined || Boolean(refuses);
   return (
@@ -1279,7 +1304,10 @@ function mayRefuse({ refuses_pending, refuses }: Plan, answer: string, facts: Fa
   );
 }
 
-/** Of what only asks something, or has expired, nothing is shown that could stay as it is. A plain yes wants it as it is. */
+/**
+ * Whether an answer seems to change what waits. Of what only asks something, or has expired, nothing is shown
+ * that could stay as it is. A plain yes wants it as it is.
+ */
 function seemsToChange(answer: string, { message, pendingTask, ...facts }: Facts): boolean {
   const said = textOf(message);
   const isShown = Boolean(pendingTask) && membersOf(pendingTask).isShown !== false && !isAskedLast(facts);
@@ -1304,7 +1332,10 @@ function wishIn(facts: Facts): string {
 
 const STILL_WAITS = 'This still waits for you. Press its button to go ahead.';
 
-/** Many models answer a yes with "Sent!", though words never begin what waits. One to a question may mean that. */
+/**
+ * Whether the person agrees to what waits. Many models answer a yes with "Sent!", though words never begin
+ * that. One to a question may mean that.
+ */
 const agreesToPending = (facts: Facts): boolean =>
   Boolean(facts.pendingTask) && isPlainYes(textOf(facts.message)) && !isAskedLast(facts);
 
@@ -1326,7 +1357,10 @@ function asAgreedTo(plan: Plan, facts: Facts): Plan {
   return inPlaceOf([task], whole, facts);
 }
 
-/** "Yes, replace it", said when a file is there already, wants no other text in it. */
+/**
+ * Whether the person agrees to replace a file. "Yes, replace it", said when one is there already, wants no
+ * other text in it.
+ */
 const agreesToReplace = ({ overwrite }: TaskInputs, facts: Facts): boolean =>
   overwrite === true &&
   isAskedLast(facts) &&
@@ -1459,7 +1493,10 @@ function partsOf(task: TaskInputs) {
   );
 }
 
-/** "Just the mail, no invitation": beside a step that is planned again, another of the automation only goes when refused. */
+/**
+ * The waiting step that the person has dropped. "Just the mail, no invitation": beside a step that is planned
+ * again, another of the automation only goes when refused.
+ */
 function droppedStep({ replaces = [] }: Plan, steps: readonly Step[], facts: Facts): TaskInputs | undefined {
   const planned = steps.map((step) => asOne(step.action));
   const isPlanned = ({ action }: TaskInputs) => planned.includes(asOne(action));
@@ -1479,7 +1516,7 @@ function tasksGoneOnWith({ relationship, replaces }: Plan, facts: Facts): TaskIn
   );
 }
 
-/** Of several tasks that it takes the place of, the application goes on with the newest. */
+/** The plan that this one takes the place of. Of several tasks the application goes on with the newest. */
 function earlierPlan(plan: Plan, facts: Facts): EarlierPlan {
   return planOf(tasksGoneOnWith(plan, facts).at(-1) ?? {});
 }
@@ -1614,7 +1651,7 @@ function isSentBefore({ action, input }: Step, plan: Plan, facts: Facts): boolea
   );
 }
 
-/** Those whom a plan has left out. "Invite Eva, too" makes many models name only Eva. */
+/** The people whom a plan has left out. "Invite Eva, too" makes many models name only Eva. */
 function peopleLeftOut(steps: readonly Step[], plan: Plan, facts: Facts): string[] {
   const kinds = steps.map(({ action }) => asOne(action));
   const waiting = tasksGoneOnWith(plan, facts).findLast(({ action }) => kinds.includes(asOne(action)));
@@ -1632,8 +1669,8 @@ function peopleLeftOut(steps: readonly Step[], plan: Plan, facts: Facts): string
 }
 
 /**
- * "Make it 4 pm" takes nobody away, whatever the model insists on, and "Tom comes too, Ana is ill" nobody but her: whom the
- * person names, the model was asked about.
+ * The steps with all the people that they had. "Make it 4 pm" takes nobody away, whatever the model insists on, and
+ * "Tom comes too, Ana is ill" nobody but her: whom the person names, the model was asked about.
  */
 function withPeopleKept(steps: readonly Step[], plan: Plan, facts: Facts): readonly Step[] {
   return steps.map((step) => {
@@ -1726,7 +1763,10 @@ const appTools = ({ mcpConnections }: Facts) =>
     }));
   });
 
-/** The planner is shown the tools of connected apps, and may call one where it should describe the work. */
+/**
+ * A step that describes work in an app. The planner is shown the tools of connected apps, and may call one in
+ * place of that.
+ */
 function asWorkInApp(step: Step, facts: Facts): Step {
   const { tool, description, ...details }: JsonRecord = step.input ?? {};
   const [app, ...others] = appTools(facts).filter((one) => one.tool === tool);
@@ -1745,12 +1785,18 @@ function asWorkInApp(step: Step, facts: Facts): Step {
   });
 }
 
-/** What the tools of a connected app do is one action, though another is called after connected APIs. */
+/**
+ * A step with the action for connected apps. What their tools do is one action, though another is called
+ * after connected APIs.
+ */
 function inConnectedApp(step: Step, facts: Facts): Step {
   return step.action === 'dynamic_api' && namesConnectedApp(step, facts) ? { ...step, action: BROWSE } : step;
 }
 
-/** Work in an app that only programs can reach, such as the person's Google calendar, needs no website. */
+/**
+ * A step in an app without a website. Work in one that only programs can reach, such as the person's Google
+ * calendar, needs none.
+ */
 function withoutWebsite(step: Step, facts: Facts): Step {
   const { actionCatalog, activePageContext, savedApps } = facts;
   const { action, service = '', input } = step;
@@ -1763,7 +1809,10 @@ function withoutWebsite(step: Step, facts: Facts): Step {
   return hasApi ? { ...step, action: 'dynamic_api' } : step;
 }
 
-/** People call an app by the name that it gives itself, which may be none of those by which it is known here. */
+/**
+ * Whether a step names no place that is known. People call an app by the name that it gives itself, which may
+ * be none of those by which it is known here.
+ */
 function isNowhere(step: Step, facts: Facts): boolean {
   const { action, service = '', input } = step;
   const isPlace = Boolean(input?.url_or_query) || Boolean(facts.activePageContext) || service.includes('.');
@@ -1804,7 +1853,10 @@ function namesConnectedApp({ service }: Step, { mcpConnections }: Facts): boolea
   );
 }
 
-/** In a connected app, work that may only read is not even shown the tools that change something. */
+/**
+ * Whether a step may change something. In a connected app, work that may only read is not even shown the
+ * tools that do.
+ */
 function mayChange(step: Step, facts: Facts): boolean {
   const { action, changes, input } = step;
   const isOpen = (action === BROWSE && namesConnectedApp(step, facts)) || action === 'dynamic_api';
@@ -1813,7 +1865,7 @@ function mayChange(step: Step, facts: Facts): boolean {
   return isOpen && !isTold && !onlyReads(textOf(input?.description) || textOf(facts.message));
 }
 
-/** What the model doesn't declare a change may only read. */
+/** The effect of a step. What the model doesn't declare a change may only read. */
 function effectOf({ action, changes, input }: Step): Effect {
   const effect = ACTION_GUIDES.get(action)?.effect ?? 'depends';
   if (effect !== 'depends') return effect;

@@ -37,7 +37,10 @@ const summary = told(
   'For a call that changes something: the change as a short noun phrase. The person approves by it, so name what and where, like \'The note "Call Kim" in Work\'.',
 );
 
-/** "I have added the task" above a button that adds it would be false, so the application names the change itself. */
+/**
+ * A call without the model's summary. "I have added the task" above a button that adds it would be false, so
+ * the application names the change itself.
+ */
 const withoutReport = <Written extends { readonly summary?: string | undefined }>({
   summary,
   ...written
@@ -266,7 +269,7 @@ const callsIn = ({ transcript }: AnyFacts) =>
 
 const toolNameOf = ({ tool }: ReturnType<typeof callsIn>[number]) => textOf(tool).replace(/^.*: /, '');
 
-/** An app's mere reading, too, may have needed approval. */
+/** Whether a call has changed something. An app's mere reading, too, may have needed approval. */
 const hasChanged = (call: ReturnType<typeof callsIn>[number]) =>
   call.approval !== undefined && !FINDS.test(toolNameOf(call));
 
@@ -332,18 +335,21 @@ function toldButNotDone(answer: string, facts: AnyFacts): string[] {
   return [...said].filter((word) => !done.includes(stemOf(word)));
 }
 
-/** With numbers that may name something, such as an order. */
+/** The words of a text that tell something, with numbers that may name something, such as an order. */
 const tellingWords = (text: string) =>
   new Set((text.toLowerCase().match(/\p{L}{4,}|\d{3,}/gu) ?? []).filter((word) => !COMMON.test(word)));
 
 const TELLS_NOT =
   /(?<!\p{L})(?:not|cannot|no|nicht|kein\p{L}*|still|already|noch|schon|(?<!(?:an?|my|the|your) )stays?|bleib(?:en|t))(?!\p{L})|n['’]t(?!\p{L})/iu;
 const COUNTS = /(?<!\p{L})(?:both|two|three|four|five|beide[ns]?|zwei|drei|vier|fünf)(?!\p{L})/iu;
-/** Words that an app says otherwise, such as a day, or not at all. To ask once more for them would only take time. */
+/**
+ * Common words, and those that an app says otherwise, such as a day, or not at all. To ask once more for them
+ * would only take time.
+ */
 const COMMON =
   /^(?:(?:add|call|change|create|delete|mark|move|name|remove|save|tick|update)e?[ds]?|about|again|also|cents?|dollars?|done|euros?|francs?|franken|from|have|into|just|lists?|make|more|need|notes?|only|please|pounds?|some|tasks?|thanks?|that|them|then|there|these|this|those|tomorrow|want|will|with|would|your|\p{L}+day|(?:jan|febr)uary|march|april|june|july|august|(?:septem|octo|novem|decem)ber|both|two|three|four|five|bitte|eine[mnrs]?|erneut|heute|meine[mnrs]?|morgen|nochmals?|wieder|\p{L}+tag|beide[ns]?|zwei|drei|vier|fünf)$/u;
 
-/** Behind "The app has no tool for that": it may well have one. */
+/** What is said behind "The app has no tool for that": it may well have one. */
 const ONLY_READ =
   '*I could only read there this time, without the app’s tools that change something. If you want a change, tell me to go ahead with it.*';
 
@@ -356,7 +362,10 @@ function lacksWriters({ goal, request, context }: AnyFacts): boolean {
   );
 }
 
-/** The context stands beside the other facts, without what is empty or only the application's business. */
+/**
+ * The facts as the model is shown them. The context stands beside the others, without what is empty or only
+ * the application's business.
+ */
 function showFacts({ context, tools, goal, ...facts }: AnyFacts): JsonRecord {
   const {
     plannerFeedback,
@@ -388,7 +397,7 @@ interface Call {
   readonly arguments?: JsonRecord | undefined;
 }
 
-/** The application ends the whole task for a tool that it does not have. */
+/** A call of a tool that there is. The application ends the whole task for one that it does not have. */
 function callOf({ tool: name, arguments: args }: Call, { tools }: AnyFacts) {
   const offered = listOf(tools as Unread<readonly OfferedTool[]>).map(membersOf);
   const names = offered.map((one) => textOf(one.name));
@@ -445,7 +454,10 @@ const joinedArguments = (earlier: JsonRecord, later: JsonRecord): JsonRecord => 
 
 const CHANGES =
   'add|archive|assign|book|cancel|clear|close|complete|create|delete|edit|insert|invite|make|mark|move|order|pay|post|publish|remove|rename|reply|save|send|set|share|submit|toggle|update|upload|write';
-/** Also behind a name of its app, such as "v2_list_tasks", but not "shopping_list_add". */
+/**
+ * Names of tools that find something, also behind a name of its app, such as "v2_list_tasks", but not
+ * "shopping_list_add".
+ */
 const FINDS = new RegExp(
   `^(?:(?!(?:.*[_-])?(?:${CHANGES})(?:[_-]|$))[a-z\\d]+[_-]){0,2}(?:list|get|search|find|read|show|fetch|view)(?:[_-]|(?=[A-Z])|$)`,
 );
@@ -518,9 +530,9 @@ const wordsOf = (name: string) => name.split(/[^a-zA-Z]+|(?=[A-Z])/).map((word) 
 
 const pluralOf = (noun: string) => `(?:${RegExp.escape(noun)}e?s|${RegExp.escape(noun.slice(0, -1))}ies)`;
 
-/** Also "INV-2026-119", but no date. */
+/** A short id, also "INV-2026-119", but no date. */
 const SHORT_ID = /^(?!\d{4}-\d\d-\d\d$)(?:[a-z]{0,4}[-_]?|[a-z]+[-_])\d+(?:[-/]\d+)*$/i;
-/** Nobody makes up such a one, but the conversation may have several. */
+/** A long id. Nobody makes up such a one, but the conversation may have several. */
 const LONG_ID = /^(?=.*\d)(?=.*[a-z])[\w-]+$/i;
 const ID = /(?:^|_)(?:[giu]|uu)?ids?$|Ids?$/;
 /** What else apps call it. It may also be an amount. */
@@ -579,7 +591,9 @@ const SEVERAL_ADDRESSES = new RegExp(
 
 const FLAGS: Readonly<Record<string, boolean>> = { true: true, yes: true, false: false, no: false };
 
-/** "12.50" for a number, "Food" for "food" and null for nothing: the app would refuse what is plainly meant. */
+/**
+ * Arguments with the types that the tool wants: "12.50" for a number, "Food" for "food" and null for nothing.
+ */
 function withTypes(args: JsonRecord, { properties, required, additionalProperties }: JsonRecord): JsonRecord {
   const members = Object.entries(args).flatMap(([name, value]): [string, unknown][] => {
     // It belongs beside the arguments, and the app would get it, or refuse it.

@@ -26,10 +26,10 @@ const SOURCES = [
   ...['pendingTask', 'waiting', 'conversationMessages', 'conversation', 'goal'],
 ];
 
-/** Texts of which none comes before another. */
+/** Texts of equal rank, of which none comes before another. */
 type Equals = readonly string[];
 
-/** Told only where there is a text to quote. */
+/** The rule for quoting long texts, told only where there is one. */
 export function quotingRule(facts: JsonRecord): string {
   if (!textsIn(facts).flat().some(isLong)) return '';
   return 'A long text that the person pasted, that was proposed before or that a tool gave is never written again where it goes somewhere as it stands, and never shortened. "$quote First five words … last five words", copied exactly, stands for all of it: as the whole value of a member, or on a line of its own between what you add. "$quote First five words …" goes on to its end, also where you see it cut off. Only texts can be quoted: a list or record is written out.';
@@ -157,5 +157,5 @@ function passagesOf(text: string, quote: string): ReadonlySet<string> {
 
 const wordsOf = (words: string) => withPlainQuotes(words).split(/\s+/).map(RegExp.escape).join('\\s+');
 
-/** As long as the text itself. */
+/** The text with plain quotation marks, as long as itself. */
 const withPlainQuotes = (text: string) => text.replace(/[‘’]/g, "'").replace(/[“”]/g, '"');

@@ -50,7 +50,7 @@ export const researchGuides = {
     ],
     prose: 'reportMarkdown',
     finish: (written) => ({
-      // Nobody knows how long such a report holds, so it is never served again.
+      // Gives the report. Nobody knows how long such a one holds, so it is never served again.
       result: { ok: true, data: written, cacheUntil: new Date(0).toISOString() },
     }),
   }),

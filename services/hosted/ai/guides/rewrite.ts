@@ -66,7 +66,7 @@ const TASKS: Readonly<Record<WritingRewriteAction, string>> = {
   generate: 'Write the text that the person asks for.',
 };
 
-/** These describe a text that isn't there yet. */
+/** Actions whose text describes one that isn't there yet. */
 const REQUESTS: readonly WritingRewriteAction[] = ['generate', 'format_email'];
 
 const ALONE =
@@ -87,18 +87,21 @@ const LENGTHS: Readonly<Record<string, string>> = {
   long: 'Make it long: say more on each point, and claim nothing new.',
 };
 
-/** It would stand in place of the person's text. */
+/** A refusal of the model's, which would stand in place of the person's text. */
 const REFUSAL = /^(?:(?:I['’]m|I am) sorry|sorry|I (?:cannot|can['’]t|am unable|am not able))\b.{0,120}$/i;
-/** Somebody else's words, between the lines of an answer to them. */
+/** A line of somebody else's words, between those of an answer to them. */
 const QUOTED_LINE = /^>/m;
 const BLANK_LINES = /\n\s*\n/g;
 const linesIn = (text: string) => text.trim().split(/\s*\n\s*/).length;
-/** Without those that somebody repeats to say it looouder. */
+/** How many letters a text has, without those that somebody repeats to say it looouder. */
 const lettersIn = (text: string) => text.replace(/[^\p{L}\p{N}]|(.)(?=\1)/gu, '').length;
-/** What corrected mistakes may leave of a text's letters. */
+/** The least share of a text's letters that corrected mistakes leave. */
 const LEAST_KEPT = 0.7;
 
-/** Small models stop before the end of a long text, or sum it up, and call that a correction. */
+/**
+ * Whether a part of a corrected text is gone. Small models stop before the end of a long one, or sum it up,
+ * and call that a correction.
+ */
 function isPartGone(corrected: string, source: string): boolean {
   return linesIn(corrected) < linesIn(source) || lettersIn(corrected) < lettersIn(source) * LEAST_KEPT;
 }
@@ -166,7 +169,7 @@ export function rewriteGuide({ facts }: OperationQuestion): OperationGuide<'rewr
   });
 }
 
-/** `limit`: the field takes no more. */
+/** Tells the model how long the text may be. `limit`: the field takes no more. */
 function roomFor(source: string, action: WritingRewriteAction, length: unknown, limit: number): string {
   const wanted = length === 'short' || length === 'long' ? length : undefined;
   if (isInsertAction(action) || isEmailFromWish(action, source))

@@ -38,8 +38,9 @@ function appOf({ action, service, input }: Thing): string {
 type Sign = 'same' | 'other';
 
 /**
- * "same" for one record, file or meeting, or a mail to the same people about the same, "other" when nothing of the one is
- * in the other. Either, neither or both may be found.
+ * How a step and a waiting one are alike. "same" for one record, file or meeting, or a mail to the same
+ * people about the same, "other" when nothing of the one is in the other. Either, neither or both may be
+ * found.
  */
 export function compare(step: Thing, waiting: Thing, message: string): readonly Sign[] {
   const [now = {}, before = {}] = [step.input, waiting.input];
@@ -64,7 +65,10 @@ export function compare(step: Thing, waiting: Thing, message: string): readonly 
   return isOpen || isAlikeIn(TELLS_APART, now, before) !== false ? [] : ['other'];
 }
 
-/** Of several that wait, a step most likely corrects the one that ranks highest: the same thing, or one for the same people. */
+/**
+ * How likely a step corrects a waiting one. Of several, it is the one that ranks highest: the same thing, or
+ * one for the same people.
+ */
 export function likeness(step: Thing, waiting: Thing, message: string): number {
   const signs = compare(step, waiting, message);
   if (signs.includes('same')) return 3;
@@ -125,7 +129,7 @@ function siteOf({ url_or_query: url }: StepInput): string | undefined {
   return address ? siteName(address) : undefined;
 }
 
-/** Several mails are told in a list. */
+/** A detail of a step as one text. Several mails are told in a list. */
 const toldIn = (input: StepInput, name: keyof TaskInputs): string =>
   [input, ...listOf(input.messages)]
     .map((one) => textOf(membersOf(one)[name]))
@@ -144,7 +148,10 @@ function isAlike(now: string, before: string): boolean {
 const SIGH =
   /^(?:\W*(?:oh|ah|ach|hm+|ok(?:ay)?|well|actually|sorry|wait|hey|huh|(?:what|was)(?=[?!,.]))\W+)+/i;
 export const saysNo = (message: string): boolean => beginsWithNo(message.replace(SIGH, ''));
-/** "No, room 14" can't go beside what waits, nor can "eva@a.test". "Cancel my dentist" may be an order of its own. */
+/**
+ * Whether a message must be about what waits. "No, room 14" can't go beside that, nor can "eva@a.test".
+ * "Cancel my dentist" may be an order of its own.
+ */
 export const correctsWaiting = (message: string): boolean =>
   saysPlainNo(message.replace(SIGH, '')) || ONLY_ADDRESS.test(message);
 
@@ -179,7 +186,10 @@ function saysAll({ action, input: now = {} }: Thing, { input: before = {} }: Thi
 const POLITE =
   /(?<!\p{L})(?:dear|hello|best|kind|regards|wishes|thanks?|cheers|sincerely|liebe\p{L}*|hallo|viele\p{L}*|grüße)(?!\p{L})/giu;
 
-/** With one more guest, or before its time is known, it is still the same. */
+/**
+ * Whether two invitations are for the same meeting. With one more guest, or before its time is known, it is
+ * still the same.
+ */
 const isSameMeeting = (now: StepInput, before: StepInput): boolean =>
   now.title === before.title &&
   (!now.startsAt || !before.startsAt || isAlike(textOf(now.startsAt), textOf(before.startsAt)));

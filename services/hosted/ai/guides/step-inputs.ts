@@ -26,7 +26,7 @@ interface WrittenStep {
 type InputName = keyof StepInput;
 type OtherNames = { readonly [Name in InputName]?: readonly string[] };
 
-/** What a step publishes or puts into an app: a text, or a record with its title. */
+/** The member with what a step publishes or puts into an app: a text, or a record with its title. */
 const SOURCE = 'source' satisfies InputName;
 
 export const INVITE_NAMES = {
@@ -91,12 +91,15 @@ const FLAGS: ReadonlySet<string> = new Set<InputName>([
   'overwrite',
   'addGoogleMeet',
 ]);
-/** In a text of the person's, and in a name, "None" may be what is meant. */
+/** Members in which "None" may be what is meant: a text of the person's, and a name. */
 const OWN_WORDS = /^(?:texts?|contents?|body|message|subject|title|summary|name|project|musicquery|command)$/;
 const ADDRESS = /^(?:urlorquery|url|query|address|link)$/;
 const OPEN_PAGE = /^\W*(?:(?:the|this|current|currently|open|active)\s+)+(?:web\s?)?(?:page|tab|site)\W*$/i;
 
-/** Small models fill in every member, and an address that says nothing would be searched for. */
+/**
+ * Whether a member says nothing. Small models fill in every one, and an address without anything in it would
+ * be searched for.
+ */
 function isLeftOut(name: string, value: unknown): boolean {
   if (value === null) return true;
   // The agent's own folder is called ".".
@@ -104,7 +107,7 @@ function isLeftOut(name: string, value: unknown): boolean {
   return saysNothing(value) || (ADDRESS.test(name) && OPEN_PAGE.test(value));
 }
 
-/** Of a flag that says something. */
+/** Whether a flag says no. */
 const isNo = (name: string, value: unknown) => FLAGS.has(name) && /^(?:no|false)$/i.test(String(value));
 
 /** An input may stand in a record of its own, such as `{"email": {"body": "…"}}`. A source is one itself. */
@@ -132,7 +135,10 @@ export function withKnownNames<Step extends WrittenStep>(step: Step, today = '')
   return { ...step, input: { ...input, ...READ_AS[step.action]?.(input, today) } };
 }
 
-/** What an application would refuse or take for something else, and yet says plainly what is meant. */
+/**
+ * Corrects inputs by their action: what an application would refuse or take for something else, and yet says
+ * plainly what is meant.
+ */
 const READ_AS: Readonly<Record<string, (input: StepInput, today: string) => StepInput>> = {
   get_current_time: ({ timeZone }) => (timeZone ? { timeZone: timeZoneOf(String(timeZone)) } : {}),
   get_calendar_meetings: ({ scope, dayOffset }, today) => {
@@ -164,7 +170,8 @@ const READ_AS: Readonly<Record<string, (input: StepInput, today: string) => Step
     const mails = listOf(messages).map((one) => ({ action: 'send_email', input: membersOf(one) }));
     return mails.length > 0 ? { messages: mails.map((mail) => withKnownNames(mail).input) } : {};
   },
-  // With a day or an hour alone the application asks for the rest to be read from the conversation.
+  // Joins the day and the hour of an invitation. With one of them alone the application asks for the rest to
+  // be read from the conversation.
   send_calendar_invite({ startsAt, durationMinutes, addGoogleMeet, location, ...others }) {
     const parts = ['date', 'time'].map((name) =>
       Object.entries(others).filter(([key]) => fold(key).replace(KIND, '') === name),
@@ -187,7 +194,7 @@ const READ_AS: Readonly<Record<string, (input: StepInput, today: string) => Step
 
 /** All that these actions work with, beside what is told of every step. */
 const MEMBERS: Readonly<Record<string, readonly string[]>> = {
-  // That no file goes with a mail is said elsewhere.
+  // The members of a mail. That no file goes with it is said elsewhere.
   send_email: ['recipient', 'subject', 'body', 'cc', 'bcc', 'attachment', 'attachments'],
   send_calendar_invite: [
     ...['title', 'attendees', 'startsAt', 'timeZone', 'durationMinutes', 'addGoogleMeet', 'location'],
@@ -211,7 +218,10 @@ export function unreadIn({ action, input = {} }: WrittenStep, waiting: TaskInput
   });
 }
 
-/** "Google Meet" may be written as the place, and another service as the call. */
+/**
+ * The place and the call of an invitation. "Google Meet" may be written as the place, and another service as
+ * the call.
+ */
 function withCall(call: unknown, place: unknown): StepInput {
   const isMeet = (one: unknown) => /^(?:(?:on|via) )?google ?meet$/i.test(textOf(one).trim());
   if (isMeet(place)) return { addGoogleMeet: true, location: undefined };
@@ -230,7 +240,10 @@ const DAYS: Readonly<Record<string, number>> = { today: 0, tomorrow: 1 };
 const WEEKDAYS = ['sunday', 'monday', 'tuesday', 'wednesday', 'thursday', 'friday', 'saturday'];
 const DAY_MS = 24 * 60 * 60 * 1000;
 
-/** A day that is left out without a word would have another one told in its place. */
+/**
+ * How many days after today a day is. One that is left out without a word would have another one told in its
+ * place.
+ */
 function daysAfter(today: string, day: string): number {
   const now = new Date(today.slice(0, 10));
   const date = /^\d{4}-\d\d-\d\d/.exec(day)?.[0];
@@ -250,7 +263,10 @@ export function zoneOfCity(place: string): string | undefined {
   return Intl.supportedValuesOf('timeZone').find((zone) => fold(zone.split('/').at(-1) ?? '') === city);
 }
 
-/** Without a zone that it knows, the application tells the time of this place as if it had been asked for. */
+/**
+ * The zone of a place. Without one that it knows, the application tells the time of this place as if it had
+ * been asked for.
+ */
 function timeZoneOf(place: string): string | undefined {
   if (isTimeZoneName(place)) return place;
   if (isHere(place)) return undefined;
@@ -307,7 +323,10 @@ export function connectSteps(
     return { input, dependsOn: [...new Set([...needed, ...referencedTaskPlanStepIds(input)])] };
   });
 
-  /** The application tells a step only what the steps of its own plan gave. An answer gets all that was found. */
+  /**
+   * Adds to a step's description what it needs of others. The application tells it only what the steps of its
+   * own plan gave. An answer gets all that was found.
+   */
   function informed(action: string, input: StepInput, needs: readonly string[]): JsonRecord {
     const { description } = input;
     if (typeof description !== 'string' || action === WRITER) return {};
@@ -330,7 +349,10 @@ export function connectSteps(
     return typeof value === 'string' ? withReferences(value, needs, member) : value;
   }
 
-  /** Models write `{{poem}}`, `${steps.poem.output}`, `$poem.output.text` and more for what the step "poem" wrote. */
+  /**
+   * A text with references as the application reads them. Models write `{{poem}}`, `${steps.poem.output}`,
+   * `$poem.output.text` and more for what the step "poem" wrote.
+   */
   function withReferences(text: string, needs: readonly string[], member: string): string {
     const names = [...known].sort((one, other) => other.length - one.length).map(RegExp.escape);
     const step = `(${names.join('|')})(?![\\w-])(?:\\.output\\b)?((?:\\.[\\w-]+|\\[\\d+\\])*)`;
@@ -363,11 +385,17 @@ export function connectSteps(
   }
 }
 
-/** Before a step has run, a model can only guess what its own output has, such as ".key", and its message tells that, too. */
+/**
+ * Whether a reference names a member that the model has guessed. Before a step has run, that can only guess
+ * what its own output has, such as ".key", and its message tells that, too.
+ */
 export const isGuessedMember = (path: string): boolean =>
   /^\.(?!(?:message|answer|url|title|sources|text|content|metadata|output)(?![\w-]))/.test(path);
 
-/** A bare name is one of a file or a person, unless it stands where a step's text goes: "poem.txt" is no reference. */
+/**
+ * Members where a step's text goes. Elsewhere a bare name is one of a file or a person: "poem.txt" is no
+ * reference.
+ */
 const HOLDS_TEXT = new Set([...Object.values(TEXT_OF), SOURCE]);
 const MARKED = /^\s*(?:[<[{($]|steps?\.)|\.output\b/;
 

@@ -42,7 +42,10 @@ const OTHER_WEEK = /(?<!\p{L})(?:weeks?|wochen?|months?|monate?n?)(?!\p{L})/iu;
 export const tellsDay = (text: string): boolean =>
   [WEEKDAY, TOMORROW, TELLS_OTHERWISE, OTHER_WEEK].some((day) => text.search(day) >= 0);
 
-/** Small models count badly: "on Tuesday" becomes a Wednesday, which the person hardly sees by its date. */
+/**
+ * The day that was told, if the model has taken another one. Small models count badly: "on Tuesday" becomes a
+ * Wednesday, which the person hardly sees by its date.
+ */
 export function otherDayThanTold(day: unknown, facts: AnyFacts) {
   const [today, start] = [textOf(facts.localNow), textOf(day)].map(dateOf);
   if (!today || !start || Number.isNaN(today.getTime() + start.getTime())) return undefined;

@@ -24,7 +24,10 @@ export function toolLines(tools: unknown, words?: Readonly<Record<string, string
     return `{${members.join(', ')}}`;
   }
 
-  /** Nothing for a text, and the schema itself where it says more than fits into a line. */
+  /**
+   * The type of an argument, in short. Nothing for a text, and the schema itself where it says more than fits
+   * into a line.
+   */
   function kindOf(schema: unknown): string {
     const { type, enum: choices, items, properties, description: _, ...rules } = membersOf(schema);
     if (isComplex(rules)) return JSON.stringify(schema);
@@ -39,7 +42,10 @@ export function toolLines(tools: unknown, words?: Readonly<Record<string, string
   }
 }
 
-/** Some say of every whole number that it is none beyond what a program can count. */
+/**
+ * Whether a limit says something. Some say of every whole number that it is none beyond what a program can
+ * count.
+ */
 const isBound = (limit: unknown) =>
   limit !== undefined && Math.abs(Number(limit)) !== Number.MAX_SAFE_INTEGER;
 
@@ -56,7 +62,7 @@ const COMPLEX = [
 const isComplex = (rules: JsonRecord) => COMPLEX.some((rule) => Object.hasOwn(rules, rule));
 const MOST_CHOICES = 20;
 
-/** The keys of a keyboard need not be named one by one. */
+/** The choices of an argument. The keys of a keyboard need not be named one by one. */
 function choicesIn(choices: readonly unknown[]): string {
   const named = choices.filter((choice) => choices.length <= MOST_CHOICES || textOf(choice).length !== 1);
   const names = named.map((choice) => JSON.stringify(choice));

@@ -290,7 +290,7 @@ function unknownNames(steps: readonly AuthoredStep[], asked: readonly string[]):
   });
 }
 
-/** Nothing takes the place of a name that stands within a text. */
+/** Finds names that stand within a text, where nothing takes their place. */
 function namesWithinTexts(steps: readonly AuthoredStep[]): string[] {
   return steps.flatMap(({ id, inputs }) => {
     const [name] = JSON.stringify(inputs).match(/(?<!(?<!\\)")\$(?:inputs|steps)\.[\w.-]*\w/) ?? [];
@@ -300,7 +300,10 @@ function namesWithinTexts(steps: readonly AuthoredStep[]): string[] {
   });
 }
 
-/** The application takes up no step that lacks what its skill requires, or gives it what it doesn't know. */
+/**
+ * Finds inputs that don't fit their skill. The application takes up no step that lacks what that requires, or
+ * gives it what it doesn't know.
+ */
 function unfitInputs(steps: readonly AuthoredStep[], skills: unknown): string[] {
   return steps.flatMap(({ id, skillId, inputs }) => {
     const skill = listOf(skills)

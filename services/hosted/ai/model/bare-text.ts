@@ -4,7 +4,10 @@ import { unfenced } from './find-json.ts';
 const LABEL = /^\**(?:Reply|(?:[Aa]ssistant|(?:Final )?[Aa]nswer)(?![\s\S]*\n\W*\w+\W*: )):\**\s+/;
 export const withoutLabel = (said: string) => withoutTags(said).replace(LABEL, '');
 
-/** Some put their answer into tags, or forget the first. What begins with another tag may be a document of its own. */
+/**
+ * An answer without the tags around it. Some models put theirs into such, or forget the first. What begins
+ * with another tag may be a document of its own.
+ */
 function withoutTags(said: string): string {
   const inside = said.replace(/^<answer>\s*(?![\s<])/i, '');
   return /<answer[\s>]/i.test(inside) ? said : inside.replace(/\s*<\/answer>$/i, '');
@@ -34,12 +37,12 @@ const MORE =
 /** The same of anything, behind a word of the file that it stands in. */
 const SAVED =
   /^\W*I(?:['’]ve| have)? (?:saved|created|written) (?:it|this|the \w+|your [\w ]{1,30}) (?:as|in|to) \S+\.\w{1,5}[.!]+ +(?:please )?(?:let me know|feel free|would you like|if you)(?!\w)[^\n]*$/i;
-/** In a text of the person's own it may be meant for whoever gets it. */
+/** A closing remark. In a text of the person's own it may be meant for whoever gets it. */
 const CLOSING = /^\W*(?:I hope you (?:like|enjoy) (?:it|this)|enjoy)\W*$/i;
-/** Said to the person behind a text that was announced to them. Alone, it may be the end of a letter. */
+/** An offer to the person, behind a text that was announced to them. Alone, it may be the end of a letter. */
 export const OFFER =
   /^\W*(?:(?:I )?hope (?:this|that|it) helps|let me know if|feel free to|would you like|(?:should|shall) I|do you want|enjoy your|have (?:fun|a (?:good|great|nice|safe))|soll ich|möchte(?:st du|n sie)|viel (?:spaß|erfolg|freude)|ich hoffe,|lass(?:en Sie)? mich wissen|sag(?:en Sie)? (?:mir )?(?:einfach )?bescheid|j['’]espère que|n['’]hésitez? pas|espero que|avísame|spero che|fammi sapere)(?!\p{L})[^\n]*$/iu;
-/** Lines that keep the text apart from what is said about it. */
+/** A line that keeps the text apart from what is said about it below. */
 const RULE_BELOW = /\n\s*(?:-{3,}|\*{3,})$/;
 const RULE_ABOVE = /^(?:-{3,}|\*{3,})\n\s*/;
 /** The end of a signed letter, and below a line what is said about it. */

@@ -89,11 +89,14 @@ const EXTRAS = ['response_format', 'stream_options', 'temperature', 'system'] as
 type Extra = (typeof EXTRAS)[number];
 type Objection = Extra | 'length' | 'pictures' | 'request';
 
-/** A model on the person's own machine may have to be loaded first. The planner is given up on after 120 seconds. */
+/**
+ * How long the model may be silent. One on the person's own machine may have to be loaded first. The planner
+ * is given up on after 120 seconds.
+ */
 const SILENCE_MS = 90_000;
-/** Many servers are silent while they read. */
+/** How many tokens a server reads in a second at least. Many are silent while they do. */
 const READING_RATE = 30;
-/** A form is filled in, and not made up. */
+/** The temperature for filling in a form, which is not made up. */
 const FORM_TEMPERATURE = 0.2;
 const LONGEST_WAIT_SECONDS = 30;
 const MOST_WAITS = 2;
@@ -254,7 +257,7 @@ function hearPieces(onText?: (textSoFar: string) => void): (chunk: string) => { 
   };
 }
 
-/** So many characters that only repeat what stood before them are no answer any more. */
+/** How many characters that only repeat what stood before them are no answer any more. */
 const REPEATED = 3000;
 const LONGEST_REPEAT = 600;
 const REPEAT_END = 40;
@@ -324,7 +327,10 @@ function joinPieces(pieces: readonly JsonRecord[]): ChatReply & { readonly hasEn
 
 const thoughtIn = ({ reasoning_content, reasoning }: JsonRecord) => textOf(reasoning_content ?? reasoning);
 
-/** Some models call a tool that nobody offered them, with their reply as its arguments. */
+/**
+ * The reply in a call of a tool. Some models call one that nobody offered them, with their reply as its
+ * arguments.
+ */
 function callIn(said: readonly JsonRecord[]): string {
   const calls = said.flatMap(({ tool_calls }) => listOf(tool_calls).map(membersOf));
   const first = calls
@@ -351,7 +357,7 @@ function retryAfter({ status, headers }: Response): number | undefined {
   return Number.isNaN(seconds) ? undefined : Math.max(seconds, 0);
 }
 
-/** Servers agree on no code for these, so their words have to tell. */
+/** The words by which servers object to a request. They agree on no code for these. */
 const OBJECTIONS: readonly (readonly [Objection, RegExp])[] = [
   [
     'length',

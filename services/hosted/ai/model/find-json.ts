@@ -8,7 +8,7 @@ const RECORD_START = /\{\s*(?:["'“]?\w+["'”]?\s*:|\/[/*])/;
 /** Whether a text holds something that was meant as a JSON object, whole or not. */
 export const beginsRecord = (text: string) => RECORD_START.test(text);
 
-/** Without a code fence around all of it. */
+/** A text without a code fence around all of it. */
 export const unfenced = (text: string) => text.replace(/^```\w*\n((?:(?!```)[\s\S])*?)\n?```$/, '$1').trim();
 
 /** The list that a text is, and nothing else. */
@@ -37,7 +37,7 @@ export function recordsIn(text: string): JsonRecord[] {
 /** What a model may leave open at the end. More is a reply that broke off. */
 const MOST_OPEN = 2;
 
-/** Up to the brace that closes the first one. */
+/** The length of the first record in a text, up to the brace that closes it. */
 function recordLength(text: string): number | undefined {
   let depth = 0;
   let end = text.trimEnd();
@@ -63,7 +63,7 @@ function repaired(json: string): unknown {
   }
 }
 
-/** Commands of TeX that JSON would read as a control character and some letters. */
+/** Commands of TeX, which JSON would read as a control character and some letters. */
 const TEX = /(?:[bfr][a-z]|t(?:imes|heta|ilde|frac|riangle|ext[a-z]*\{|au\b)|n(?:eq|abla|otin)\b)/y;
 const ESCAPE = /["'\\/bfnrt]|u[\da-fA-F]{4}/y;
 

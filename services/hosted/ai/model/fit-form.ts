@@ -125,7 +125,10 @@ const NOTHING =
 
 export const saysNothing = (text: string) => NOTHING.test(text);
 
-/** Models fill in every member that they are shown. In free text even "No" may be what is meant. */
+/**
+ * Whether a value stands for nothing. Models fill in every member that they are shown. In free text even "No"
+ * may be what is meant.
+ */
 function isNothing(form: Form, value: unknown, isRequired = false): boolean {
   if (value === null) return true;
   // What must be a text may be "false", as the value of a check box.
@@ -299,7 +302,10 @@ function inOwnPlaces(form: Form, plan: JsonRecord, beside: JsonRecord): JsonReco
   return { ...plan, ...ofPlan, [name]: cleared };
 }
 
-/** The choices and flags that a record lacks and that were written in these others, which can't have them. */
+/**
+ * Finds members that were written in the wrong record: choices and flags that one lacks and that were written
+ * in these others, which can't have them.
+ */
 function misplaced(
   form: Form,
   other: Form,
@@ -328,7 +334,7 @@ function misplaced(
   return Object.fromEntries(found);
 }
 
-/** Names for the details of an action, and for the action itself. */
+/** Other names for the details of an action. */
 const DETAILS = /^(?:inputs?|arg(?:ument)?s|param(?:eter)?s)$/i;
 const DEED = /^(?:action|tool|name|function|type|(?:tool|function)_?call)$/i;
 /** What models say about an action. It is taken for a detail only where there are no others, and thoughts never. */
@@ -389,7 +395,10 @@ function takeCall(form: Form, written: Map<string, unknown>, others: Map<string,
   }
 }
 
-/** What stands beside a call may be one of its details, whatever it is called. */
+/**
+ * Takes over members with other names. What stands beside a call may be one of its details, whatever it is
+ * called.
+ */
 function takeOtherNames(form: Form, written: Map<string, unknown>, others: Map<string, unknown>): void {
   if (restOf(form) && (written.has('tool') || [...others.keys()].some((name) => DEED.test(name)))) return;
   for (const [name, names] of Object.entries(form[otherNames] ?? {})) {
@@ -462,7 +471,7 @@ function takeRest(form: Form, written: Map<string, unknown>, others: Map<string,
     written.set(open, { ...Object.fromEntries(rest), ...given });
 }
 
-/** Named in place of the action that uses it, the tool of an app is a detail of that action. */
+/** Makes a tool the detail of its action, where it was named in place of that. */
 function keepTool({ properties = {}, ...form }: Form, written: Map<string, unknown>): void {
   const open = restOf({ ...form, properties });
   const { enum: choices, [otherNames]: tools } = properties.action ?? {};
@@ -472,7 +481,7 @@ function keepTool({ properties = {}, ...form }: Form, written: Map<string, unkno
     written.set(open, { ...membersOf(asJson(written.get(open))), tool });
 }
 
-/** Whoever only tells something, and asks nothing, is at the end of the task. */
+/** Adds that the task is at its end, for whoever only tells something, and asks nothing. */
 function takeEnd(form: Form, written: Map<string, unknown>): void {
   const status = marked(form, 'status');
   const end = endOf(form.properties?.[status ?? ''] ?? {});

@@ -63,7 +63,10 @@ const NOT_OFFERED = {
   error: { message: 'No model is connected for this.', code: 'AI_SERVICE_UNAVAILABLE', retryable: false },
 };
 
-/** A reply that cannot be used gets one chance to be mended. `known` is all that the model was told. */
+/**
+ * Asks the model. A reply that cannot be used gets one chance to be mended. `known` is all that the model was
+ * told.
+ */
 async function answer(
   ask: Ask,
   guide: OperationGuide,
@@ -103,7 +106,10 @@ async function answer(
   if (guide.unusable) return { ...guide.unusable, usage };
   throw new ModelFailure(second.isCutOff ? NO_ROOM : UNUSABLE);
 
-  /** What the model stands by may be of no use for another reason, which has an outcome of its own. */
+  /**
+   * The result of what the model stands by. That may be of no use for another reason, which has an outcome of
+   * its own.
+   */
   function resultOfInsisted({ insisted }: UnfitReply, tries = 5): OperationResult | undefined {
     if (!insisted || tries === 0) return undefined;
     const end = attempt(() => guide.finish(insisted, facts));
@@ -206,7 +212,7 @@ function withDetails(form: Form, whole: JsonRecord, part: JsonRecord): JsonRecor
   return { ...whole, [open]: { ...whole[open], ...part } };
 }
 
-/** Whoever had got as far as the notes has said all. */
+/** A text that broke off, with a note on that. Whoever had got as far as the notes has said all. */
 function endedEarly(text: string, note: string): string {
   const said = withoutRepeats(text);
   return text.includes('<notes>') ? text : `${brokenOff(textToShow(said) || said)}\n\n${note}`;

@@ -110,7 +110,10 @@ function withDataShown(tag: string, told: string): string {
   return shown === undefined ? told : `${said}\n${dataBlock(tag, 'shownForApproval', shown)}`;
 }
 
-/** People say "on Friday", and models are bad at telling which day of the week a date is. */
+/**
+ * A time with its weekday, and the days that follow. People say "on Friday", and models are bad at telling
+ * which day of the week a date is.
+ */
 function withWeekday(time: unknown): string {
   const today = Date.parse(textOf(time).slice(0, 10));
   const [now, ...next] = [0, 1, 2, 3, 4, 5, 6, 7].map((offset) => {
@@ -184,7 +187,10 @@ function earlierTurns(
   return last?.role === 'user' && isAsked(last.content) ? turns.slice(0, -1) : turns;
 }
 
-/** Many chat templates refuse turns that don't begin with the user and take turns. */
+/**
+ * The turns of the conversation, one side after the other. Many chat templates refuse any that don't begin
+ * with the user and take turns.
+ */
 function alternating(turns: readonly Turn[]): Turn[] {
   const joined: Turn[] = turns[0]?.role === 'assistant' ? [{ role: 'user', content: '…' }] : [];
   for (const { role, content } of turns) {

@@ -31,11 +31,17 @@ export function readReply(guide: OperationGuide, reply: string, facts: JsonRecor
   return { ...written, [prose]: standsAlone ? bareText(text, own) : withoutWrapping(text, facts) };
 }
 
-/** Models that have just seen plans write one here, too. Who wants JSON, or Markdown to copy, as a rule says so. */
+/**
+ * Whether the person speaks of a format. Models that have just seen plans write one here, too. Who wants
+ * JSON, or Markdown to copy, as a rule says so.
+ */
 const speaksOf = (format: RegExp, { message, conversationMessages }: AnyFacts) =>
   format.test(JSON.stringify([message, conversationMessages]));
 
-/** Some models think aloud first. The opening mark may be part of the server's template, and so be missing. */
+/**
+ * A model's thoughts before its answer. Some think aloud first. The opening mark may be part of the server's
+ * template, and so be missing.
+ */
 const THOUGHTS = [
   /^\s*<(think|thinking|thought|reasoning)>[\s\S]*?(?:<\/\1>|$)/i,
   /^\s*\[THINK\][\s\S]*?(?:\[\/THINK\]|$)/,
@@ -124,12 +130,15 @@ function betweenWords(said: string, member: string, own: string): string | undef
   return isReply ? record : undefined;
 }
 
-/** In an answer a fence marks code, and only one for Markdown is a wrapping, unless something is said about it. */
+/**
+ * An answer without the fence around it. Such a one marks code there, and only one for Markdown is a
+ * wrapping, unless something is said about it.
+ */
 const withoutFence = (text: string) =>
   text.replace(FENCED, (all, before, inside, after) =>
     !after || OFFER.test(after) ? `${before}${inside.trim()}\n\n${after}`.trim() : all,
   );
-/** Perhaps behind a line that announces it. */
+/** The beginning of a fence for Markdown, perhaps behind a line that announces it. */
 const FENCE = /^((?:[^\n`]*[:：][*_]*\s*\n\s*)?)```(?:markdown|md)\n/;
 const FENCED = new RegExp(`${FENCE.source}((?:(?!\`\`\`)[\\s\\S])*?)\\n?\`\`\`\\s*([^\\n]*)$`);
 
@@ -137,7 +146,10 @@ const wantsMarkdown = (facts: AnyFacts) => speaksOf(/markdown|readme/i, facts);
 const withoutWrapping = (said: string, facts: AnyFacts) =>
   wantsMarkdown(facts) ? withoutLabel(said) : withoutFence(withoutLabel(said));
 
-/** What follows the notes belongs to the text. Where their marks were forgotten, they are its last lines. */
+/**
+ * Parts a reply into the text and its notes. What follows those belongs to the text. Where their marks were
+ * forgotten, they are its last lines.
+ */
 function splitNotes({ properties = {} }: Form, member: string, said: string): Prose {
   const names = Object.keys(properties).filter((name) => name !== member);
   const marked = /^([\s\S]*)<notes>\s*([\s\S]*?)\s*(?:<\/notes>([\s\S]*)|$)$/i.exec(said);

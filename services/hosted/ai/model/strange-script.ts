@@ -12,8 +12,8 @@ const OTHER_LETTERS = /(?!\p{Script=Latin})\p{L}/gu;
 const count = (text: string, letters: RegExp) => text.match(letters)?.length ?? 0;
 
 /**
- * Small models fall into Chinese or Russian. That is meant only where somebody writes so, or names a language: `known` is
- * all that the model was told.
+ * Fails when a reply is in a script that nobody has used. Small models fall into Chinese or Russian. That is
+ * meant only where somebody writes so, or names a language: `known` is all that the model was told.
  */
 export function checkScript(written: JsonRecord, known: unknown): void {
   const { answer, question, cannot } = written;

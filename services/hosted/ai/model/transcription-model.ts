@@ -48,7 +48,7 @@ export async function transcribe(
   }
 }
 
-/** Callers look for these words. */
+/** The error when nothing was said. Callers look for these words. */
 const NO_SPEECH: OperationFailure['error'] = {
   message: 'No speech was detected.',
   code: 'AI_NO_SPEECH',

@@ -32,7 +32,7 @@ const PLAIN_ANSWERS: {
   summarizeCompletedExecution: ({ fallback }) => ({ result: textOf(fallback) }),
   interpretCookieInstruction: () => ({ result: { ok: true, data: { understood: false, reply: NO_MODEL } } }),
   suggestNextActions: () => ({ result: { ok: true, data: { nextActions: [] } } }),
-  // Nothing was ever learnt from earlier steps.
+  // Answers from earlier steps. Nothing was ever learnt from any.
   browserMCPDecision: ({ kind }) =>
     kind === 'cache_feedback' ? { result: { checkpointMatched: false } } : NOT_POSSIBLE,
 };
@@ -71,7 +71,7 @@ type Source = Answer['data']['sources'][number];
 
 type Quoted = EvidenceCache & { readonly text: string };
 
-/** Of a page, of what was kept of one, or of a file. */
+/** Quotes what answers a question: of a page, of what was kept of one, or of a file. */
 function quote(message: unknown, given: readonly unknown[]): OperationResult<Quotation> {
   const sources = given.map((source) => membersOf(source as Unread<Quoted>));
   const texts = sources.map(({ visibleText, text }) => textOf(visibleText || text));

@@ -2,7 +2,7 @@ import { labelledPdfPages, namedPdfPage } from '#shared/browser/pdf-excerpt.ts';
 
 const MOST_PASSAGES = 3;
 const LONGEST_PASSAGE = 600;
-/** Rare in a text and in most questions, so they would pass for telling. */
+/** Words of a question. They are rare in a text and in most questions, so they would pass for telling. */
 const ASKING_WORDS = /^(?:what|when|where|which|who|why|how|does|about|says?)$/;
 
 /** The passages that answer a question best. Those of a PDF end with the number of their page. */
@@ -52,5 +52,5 @@ function wordsOf(text: string): string[] {
   return text.toLowerCase().match(/[\p{L}\p{N}]{3,}/gu) ?? [];
 }
 
-/** Who asks when it will "close" means the line that says "closed". */
+/** A word without its ending. Who asks when it will "close" means the line that says "closed". */
 const stemOf = (word: string) => word.replace(/(?<=\p{L}{3})(?:ing|ed|es?|s)$/u, '');
