@@ -8,7 +8,7 @@ export const CHROME_IMPORT_LIMITS = Object.freeze({
   historyDefault: 120,
   historyMin: 25,
   historyMax: 250,
-  /** The policy says how many, up to this. */
+  /** How many apps may be pinned at most. The policy says how many, up to this. */
   pinnedApps: 5,
 });
 

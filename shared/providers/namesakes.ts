@@ -14,9 +14,9 @@ const MARKS: readonly ((app: NamedApp) => string | undefined)[] = [
 ];
 
 /**
- * The labels, in the same order. Of those that are alike each is followed by its address: "Ledger (example.com)". So is
- * one that is called like its site, where it is not that site's only app. One that is called by its address gets more of
- * that: "example.com/tools/mcp".
+ * The apps' labels, in the same order. Of those that are alike each is followed by its address: "Ledger
+ * (example.com)". So is one that is called like its site, where it is not that site's only app. One that is
+ * called by its address gets more of that: "example.com/tools/mcp".
  */
 export function labelsToldApart(apps: readonly NamedApp[]): string[] {
   return apps.map((app) => {

@@ -45,7 +45,10 @@ export function ignoreEarlyPresses(question: HTMLElement, readingMs = 0, interru
     else if (performance.now() >= readyAt) question.removeAttribute('aria-disabled');
   }
 
-  /** One that grows moves its buttons, unless it grows with what is being written there. */
+  /**
+   * Whether a question has moved. One that grows moves its buttons, unless it grows with what is being
+   * written there.
+   */
   function hasMoved(from: DOMRect, to: DOMRect): boolean {
     const sides = isInUse ? (['x', 'y'] as const) : (['x', 'y', 'width', 'height'] as const);
     return sides.some((side) => Math.abs(from[side] - to[side]) >= 1);

@@ -165,7 +165,10 @@ const IS_NAME_OF = new RegExp(
 /** "Log in with anna.berg and Biscuit", not "… and download the invoice" */
 const BEHIND_USER =
   /((?<!\p{L})(?:log|sign)[ -]?(?:me )?in (?:(?:to|at) [^!?\n]{1,40} )?(?:with|as|using) (?=\S{0,60}[._@\d]\S)\S{3,64}?(?:,| and| with| \/) ["'“„]?)(\p{L}{4,})(?=["'”.,;:!?)]*(?:\s|$))/giu;
-/** What only a person's own message tells like this. Other texts speak of passwords in the same words. */
+/**
+ * Hides passwords that only a person's own message tells like this. Other texts speak of passwords in the
+ * same words.
+ */
 export function maskToldInPassing(text: string, mask: (secret: string) => string): string {
   const take = (word: string) => (/^\p{L}[\p{L}-]*$/u.test(word) && !isRemark(word) ? mask(word) : word);
   return text

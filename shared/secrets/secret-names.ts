@@ -18,7 +18,7 @@ export const IS_MINE = new RegExp(String.raw`(?<![\p{L}\d])(?:${MINE})[ \t]+(?:[
 const LOCKS = 'door|gate|alarm|intercom|garage|safe|(?:pad)?lock(?:box|er)?|key ?box|building|entrance';
 const LOCKS_IN_GERMAN =
   '(?:haus|wohnungs|keller|hinter|vorder)?t(?:ü|ue)r|(?:garagen|garten|hof|einfahrts)?tor|[a-z]{0,12}schloss|schlie(?:ß|ss)fach|(?:haus)?eingang|treppenhaus|(?:tief)?garage|alarmanlage|schl(?:ü|ue)ssel(?:kasten|box|safe)|[a-z]{0,12}tresor|handy';
-/** Where one gets in with a code, too. Alone, such a word says nothing of a lock. */
+/** Places where one gets in with a code, too. Alone, such a word says nothing of a lock. */
 const PLACES = 'parking|elevator|laundry|shed|bike room|pool|gym';
 const MORE_PLACES =
   'house|flat|apartment|office|cellar|basement|haus|wohnung|büro|(?:fahrrad)?keller|waschküche|schuppen';

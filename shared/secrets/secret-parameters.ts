@@ -181,7 +181,7 @@ function mapAddresses(value: unknown, tell: (address: string, left: URL) => stri
   }
 }
 
-/** What a step is to do travels as the text of a record. */
+/** The record in a text, if it is one. What a step is to do travels so. */
 function recordIn(text: string): JsonRecord | null {
   const value = text.startsWith('{') && text.includes('://') ? parseJson(text) : null;
   return isRecord(value) ? value : null;

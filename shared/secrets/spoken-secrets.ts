@@ -186,7 +186,10 @@ function maskLines(message: string, mask: Mask, isGuessing: boolean): string {
     .join('\n');
 }
 
-/** What a clause is about, those behind it are about as well, until one names another thing. */
+/**
+ * Hides secrets clause by clause. What one is about, those behind it are about as well, until one names
+ * another thing.
+ */
 function maskClauses(said: string, mask: Mask, isGuessing: boolean): string {
   const message = maskCandidates(
     said,
@@ -293,7 +296,10 @@ export const maskToldOfLocks = (text: string, mask: Mask): string =>
     );
   });
 
-/** Where an agent's profile speaks of a lock, a number is its code, in whatever words. Amounts are round. */
+/**
+ * The codes in an agent's profile. Where that speaks of a lock, a number is its code, in whatever words.
+ * Amounts are round.
+ */
 export function codesInProfile(text: string): string[] {
   const codes: string[] = [];
   maskCandidates(

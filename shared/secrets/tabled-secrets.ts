@@ -87,7 +87,10 @@ const isToldBelow = (name: string, value: string) =>
   !value.includes('[redacted') &&
   (looksSecret(value) || (PASSWORD_COLUMN.test(name) && !isRemark(value)));
 
-/** A plain word below "Password". In the first column stand names, as in a table of settings. */
+/**
+ * Whether a cell is a plain word below "Password". In the first column stand names, as in a table of
+ * settings.
+ */
 const isPlainBelow = (name: string, column: number, value: string) =>
   column > 0 &&
   PASSWORD_COLUMN.test(name) &&

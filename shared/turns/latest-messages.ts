@@ -1,7 +1,7 @@
 import { membersOf, type Unread } from '../checks.ts';
 import type { SaidMessage } from './history.ts';
 
-/** One message in so many may be a request from before the others. */
+/** The share of the room that earlier requests may have: one message in so many. */
 const SHARE_OF_REQUESTS = 6;
 
 /**

@@ -75,7 +75,7 @@ const SHRINKING: readonly WritingRewriteAction[] = [
   'remove_redundancy',
 ];
 const GROWING: readonly WritingRewriteAction[] = ['expand', 'elaborate'];
-/** What they leave out is for them to say, or for the person. */
+/** Actions that may leave something out. What they do is for them to say, or for the person. */
 const LEAVING_OUT: readonly WritingRewriteAction[] = ['summarize', 'custom'];
 /** The actions that change nothing but mistakes. */
 export const CORRECTING: readonly WritingRewriteAction[] = ['fix_grammar', 'spelling', 'punctuation'];

@@ -74,7 +74,10 @@ export function relayRoutes(requireAccess: RequireAccess, now: () => number): Ro
       return accept();
     }),
 
-    /** Each authorisation server has a callback of its own, so none can answer for another. The first answer counts. */
+    /**
+     * Takes the answer of an authorisation server. Each has a callback of its own, so none can answer for
+     * another. The first answer counts.
+     */
     [`GET ${RELAY_CALLBACK_PATH}/*`]({ path, query }: ServiceRequest) {
       const attempt = live(query.get('state'));
       if (!attempt || attempt.response || path !== `${RELAY_CALLBACK_PATH}/${attempt.callbackId}`) {

@@ -4,7 +4,7 @@ import type { RequireAccess } from '../accounts/require-access.ts';
 import { accept, refuse } from '../http/replies.ts';
 import type { Routes } from '../http/route.ts';
 
-/** The welcome promises as much. */
+/** The credits for an invitation. The welcome promises as much. */
 const REWARD = { rewardCredits: 200, friendRewardCredits: 200 };
 
 /** The routes for invitations. An account's own id is its invitation code. */

@@ -11,7 +11,7 @@ const hasValidParts = having({
   planningContext: validateBrowserPlanningContext,
 });
 
-/** A browser plan may change something only where what led to it allows that. */
+/** Whether facts ask for a browser plan. One may change something only where what led to it allows that. */
 export const isBrowserPlanRequest = both(hasValidParts, (facts) => {
   const { planningContext } = membersOf(facts);
   if (!planningContext) return true;

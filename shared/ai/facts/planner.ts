@@ -32,7 +32,9 @@ const hasValidParts = having({
   currentPlayer: nullable(isPlayer),
 });
 
-/** What a page says goes along only with a message about that page. */
+/**
+ * Whether facts ask for a plan of a turn. What a page says goes along only with a message about that page.
+ */
 export const isConversationPlanRequest = both(hasValidParts, (facts) => {
   const { activePageSource, activePageContext } = membersOf(facts);
   return activePageSource === undefined || activePageContext === true;

@@ -143,7 +143,10 @@ function openReview(
     review.render(state);
   }
 
-  /** One step at a time. What goes wrong stays in the window, so that the person can choose again. */
+  /**
+   * Does a step of the import, one at a time. What goes wrong stays in the window, so that the person can
+   * choose again.
+   */
   async function run(step: () => Promise<void>): Promise<void> {
     if (!isCurrent()) return close(CANCELED);
     if (isBusy) return;

@@ -11,7 +11,7 @@ type Profile = Pick<LocalProfile, 'activeLocalProfileId' | 'activeProfileRoot'>;
 const EDITOR_SESSIONS = 'vscode://openai.chatgpt/local/';
 const CANCELED = { ok: false, canceled: true } as const;
 
-/** One dialog at a time, for all windows. */
+/** Makes the dialog that chooses a repository. There is one at a time, for all windows. */
 export function createCodexRepositoryPicker(dialogs: Pick<Dialogs, 'openFolder'>, profile: Profile) {
   let isOpen = false;
 

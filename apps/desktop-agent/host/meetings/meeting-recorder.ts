@@ -88,8 +88,8 @@ export function createMeetingRecorder({ transcribe, append }: MeetingRecorderToo
       return state;
     },
     /**
-     * One meeting at a time; false when the page shows it no more. `asker` is the page in which the person sees
-     * that it is recorded, and can end it.
+     * Begins to record a meeting, one at a time; false when the page shows it no more. `asker` is the page in
+     * which the person sees that it is recorded, and can end it.
      */
     async start(view: PageView, meetingUrl: string, noteId: string, asker: PageView): Promise<boolean> {
       await stop();

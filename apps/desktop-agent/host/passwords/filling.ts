@@ -168,7 +168,7 @@ export function createPasswordFilling(parts: {
   return Object.freeze({ offer, confirmLogin });
 }
 
-/** The page's own word: whoever uses it looks whether it can be true. */
+/** The field's place in the page's own word: whoever uses it looks whether it can be true. */
 function boundsFrom(value: unknown): Bounds {
   const { x, y, width, height } = membersOf(value);
   const measure = (given: unknown) => (typeof given === 'number' ? given : Number.NaN);

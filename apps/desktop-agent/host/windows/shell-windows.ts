@@ -180,7 +180,10 @@ export function createShellWindows(parts: {
     if (window.state.focused) handleWorkspaceWindowFocus();
   }
 
-  /** One window after the other: tabs on their way into one that closes meanwhile would go with it. */
+  /**
+   * Lets windows close one after the other: tabs on their way into one that closes meanwhile would go with
+   * it.
+   */
   function leaveInTurn(window: ShellWindow): Promise<'close' | 'stay'> {
     if (quitting()) return Promise.resolve('close');
     leavingSince.set(window, Date.now());

@@ -89,7 +89,10 @@ export function createSavedAppLibrary(
     });
   }
 
-  /** A Space shows only some of the apps, so the ids trade the places that they hold. */
+  /**
+   * Puts the apps into another order. A Space shows only some of them, so the ids trade the places that they
+   * hold.
+   */
   function reorderSavedApps(orderedIds: unknown): Promise<SavedApp[]> {
     const ids = filledTexts(orderedIds);
     return store.change((library) => {

@@ -205,7 +205,10 @@ function readColor(value: unknown, fallback: string): string {
   return /^#[0-9a-f]{6}$/.test(color) ? color : readIcon(color, fallback);
 }
 
-/** What is wrong with one record is mended, so that it doesn't cost the user every Space. */
+/**
+ * Reads the Spaces from their file. What is wrong with one record is mended, so that it doesn't cost the user
+ * every Space.
+ */
 function readSpaces(stored: Found<StoredSpaces>, storedVersion: number): StoredSpaces {
   const generalSpace = readGeneralSpace(membersOf(stored.generalSpace as Unread<GeneralSpace>));
   const spaces = listOf(stored.spaces).flatMap(

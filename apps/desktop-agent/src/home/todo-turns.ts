@@ -80,8 +80,9 @@ export function createTodoTurns(
 }
 
 /**
- * A to-do is done by what it asks for, and by nothing beside it: who wants to know why it failed, says thank you or has
- * something else done meanwhile is no nearer to its end.
+ * Whether a message is about something beside the to-do. That is done by what it asks for, and by nothing
+ * else: who wants to know why it failed, says thank you or has something else done meanwhile is no nearer to
+ * its end.
  */
 function isAside({ todo, message, previous }: FollowUp, result: AgentTurnResult): boolean {
   const { relationship, inline_answer: saidAtOnce } = result.details?.data ?? {};

@@ -53,7 +53,10 @@ function attendeeOf(value: unknown): Attendee {
   };
 }
 
-/** A booked room is listed as a guest, and a shared calendar as who has called the meeting. */
+/**
+ * Whether a guest is a person. A booked room is listed as a guest, and a shared calendar as who has called
+ * the meeting.
+ */
 const isPerson = ({ domain }: Attendee) => !domain.endsWith('.calendar.google.com');
 
 /** The guests from outside the person's organisation. Nobody, where nothing tells who is inside. */

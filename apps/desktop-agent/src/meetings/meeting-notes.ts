@@ -117,7 +117,7 @@ export function createMeetingNotes(rootDir: string, summarize: SummarizeMeeting)
         return { transcript: addCaptions(transcript, added) };
       }),
 
-    /** Who comes while the summary is made gets the same one. */
+    /** Finishes a note with its summary. Who comes while that is made gets the same one. */
     finishMeetingNote(id: string): Promise<MeetingNote> {
       const running = finishing.get(id) ?? finish(id).finally(() => finishing.delete(id));
       finishing.set(id, running);

@@ -71,7 +71,10 @@ export async function prepareContentDocument(
   return { ok: true, output: draftOutput(draft), message };
 }
 
-/** One source at most: a file, else an app, else a page, else the text that was given. */
+/**
+ * Reads what a document is made from. There is one source at most: a file, else an app, else a page, else the
+ * text that was given.
+ */
 async function readSource(
   rootDir: string,
   inputs: ActionRequest['parameters'],

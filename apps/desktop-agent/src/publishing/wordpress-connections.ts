@@ -101,7 +101,7 @@ export function createWordpressConnections(
     return credential ? { descriptor, credential, ...options } : null;
   }
 
-  /** What was published stays on record, so that the same post is not made again. */
+  /** Removes a blog. What was published there stays on record, so that the same post is not made again. */
   async function remove(id: string): Promise<void> {
     await credentials.deleteExternalIntegrationCredential(secretOf(id));
     await update((store) => {

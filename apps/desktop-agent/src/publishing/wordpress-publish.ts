@@ -25,13 +25,13 @@ type Text = Pick<SavedContentDocument, 'title' | 'html'>;
 type Reviewed = Pick<SavedContentDocument, 'id' | 'revision' | 'title' | 'html'>;
 type Attempts = Pick<WordpressConnections, 'update' | 'listAttempts' | 'getWordpressConnection'>;
 
-/** The blog has made no post when it answers so. */
+/** The answers with which a blog says that it has made no post. */
 const REJECTIONS = [400, 401, 403, 404, 422];
 const SIGN_IN_REFUSED = [401, 403];
 
 /** How long a blog may still be at work on a request whose answer was lost. */
 const AT_WORK_MS = 2 * 60_000;
-/** Who tries again does so within this time. */
+/** How long an attempt counts as recent. Who tries again does so within this time. */
 const RECENT_MS = 60 * 60_000;
 /** How far the clocks of a blog and of this computer may lie apart. */
 const CLOCKS_APART_MS = 60 * 60_000;
@@ -91,7 +91,7 @@ export async function publishWordpressDocument(
     return earlier;
   }
 
-  /** A draft of this very text only has to be made public. */
+  /** Finds a draft of this very text on the blog, which only has to be made public. */
   async function findDraft(): Promise<number | undefined> {
     if (status !== 'publish') return undefined;
     const saved = Object.values(await listAttempts()).findLast(

@@ -27,7 +27,10 @@ export function createBrowserRewardRouteHandler({
 
   let lastOffer: { readonly offer: BrowserOffer; readonly until: number } | undefined;
 
-  /** The host asks every second for as long as an account's access is awaited; the service need not hear of it. */
+  /**
+   * The offer as it was read last. The host asks every second for as long as an account's access is awaited;
+   * the service need not hear of it.
+   */
   async function currentOffer(): Promise<BrowserOffer | null> {
     if (lastOffer && Date.now() < lastOffer.until) return lastOffer.offer;
     const offer = await readBrowserOfferPolicy();

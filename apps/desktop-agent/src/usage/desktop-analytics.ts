@@ -93,7 +93,10 @@ export function createDesktopAnalytics({ rootDir, account, ...options }: Desktop
   };
   const safely = <Result>(work: () => Promise<Result>) => safeAnalyticsCall(work, logError);
 
-  /** The same event with the same seed is told under the same id, so that the service can drop it. */
+  /**
+   * Tells the service of an event. The same one with the same seed is told under the same id, so that the
+   * service can drop it.
+   */
   async function track(
     event: string,
     properties: object,

@@ -177,7 +177,10 @@ async function writeTextFile(
   });
 }
 
-/** A new file gets the name that is shown for approval, without signs that turn letters around. */
+/**
+ * The path of a file as it is shown for approval. A new one gets that name, without signs that turn letters
+ * around.
+ */
 async function asShown({ path, root }: WorkspacePath): Promise<WorkspacePath> {
   const exists = await lstat(path).catch(() => null);
   return { root, path: exists ? path : join(dirname(path), inTrueOrder(basename(path))) };

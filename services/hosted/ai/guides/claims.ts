@@ -251,7 +251,7 @@ function wasCalledOffInVain(messages: readonly unknown[]): boolean {
   return isCalledOff && isInVain && !tellOfDeed(messages.slice(last));
 }
 
-/** Who asks so may be told what was done earlier. */
+/** Words of a question that looks back. Who asks so may be told what was done earlier. */
 const LOOKS_BACK =
   /^[^\p{L}]*(?:(?:btw|by the way)\W+)?(?:do (?:I|we|you|they)|(?:does|did|have|has|had|was|were|is|are)(?:n['’]?t)?|(?:what|where|when|why|who|how)s?|which|hast|habt|haben|hat|wurden?|ist|sind|welch\p{L}*|wo|wann|warum|wer|wie|as|avez|est|qu\p{L}*|où|comment|ha|han|d[oó]nde|cu[aá]ndo|c[oó]mo|hai|cosa|come|dove)(?!\p{L})/iu;
 

@@ -65,7 +65,10 @@ function isCalled(timeZone: string, name: string): boolean {
   });
 }
 
-/** The guests read the place in the description: an invitation has no other member for it. */
+/**
+ * An invitation with its place in the description. The guests read it there: an invitation has no other
+ * member for it.
+ */
 export function withPlace<Input extends TaskInputs & { readonly location?: unknown }>(
   input: Input,
   earlier: { readonly description?: unknown; readonly location?: unknown } = {},

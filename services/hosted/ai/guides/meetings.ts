@@ -193,7 +193,7 @@ const INVITE = 'send_calendar_invite' satisfies ActionId;
 /** A time as the application knows it. It knows no "Tuesday at 3". */
 const CLOCK_TIME = /^\s*\d[\d/-]{5,}[ T]+\d/i;
 
-/** What the model leaves out of an invitation that is only changed stays as it was. */
+/** Completes an invitation. What the model leaves out of one that is only changed stays as it was. */
 function finishInvite({ question, ...details }: Written<typeof inviteForm>, facts: AnyFacts) {
   const envelope = { schemaVersion: 1, capability: INVITE, ok: true } as const;
   const known = membersOf(facts.task as Unread<TaskInputs>);

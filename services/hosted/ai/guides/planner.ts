@@ -1521,7 +1521,10 @@ function earlierPlan(plan: Plan, facts: Facts): EarlierPlan {
   return planOf(tasksGoneOnWith(plan, facts).at(-1) ?? {});
 }
 
-/** A single step, also one beside the task that waits, may work with what the finished steps of that task gave. */
+/**
+ * A step with texts of the task that waits. A single one, also beside that task, may work with what its
+ * finished steps gave.
+ */
 function withFinishedTexts(step: Step, plan: Plan, facts: Facts): Step {
   if (!step.input) return step;
   const earlier = planOf(tasksGoneOnWith(plan, facts).at(-1) ?? membersOf(facts.pendingTask));

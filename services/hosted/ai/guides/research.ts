@@ -195,7 +195,8 @@ letter, is clarify: say that a new task does it. So is off together with a new w
         reply: { action: 'clarify', message: 'Better in what way: the work, the pay or the place?' },
       },
     ],
-    // An empty text alone doesn't say so: models write one wherever they have nothing to tell.
+    // Gives the result. That something was dropped is said by itself: models write an empty text wherever
+    // they have nothing to tell.
     finish({ dropsExtra, ...turn }) {
       const isDropped = dropsExtra && isOneOf(turn.action, ['update_profile', 'search', 'daily', 'weekly']);
       return { result: isDropped ? { preferencesExtra: '', ...turn } : turn };

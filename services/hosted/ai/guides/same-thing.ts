@@ -17,7 +17,10 @@ interface Thing {
 /** Counts several mails as one: "Tell Carol, too" makes several of the one that waits. */
 export const asOne = (action: unknown) => (action === 'send_email_batch' ? 'send_email' : action);
 
-/** What waits in an app is told as work there, whether the app's own tools or a program would do it. */
+/**
+ * Whether two steps do the same kind of work. What waits in an app is told as work there, whether the app's
+ * own tools or a program would do it.
+ */
 export function isSameKind(step: Thing, waiting: Thing): boolean {
   const [app, other] = [appOf(step), appOf(waiting)];
   if (app && other) return app.includes(other) || other.includes(app);

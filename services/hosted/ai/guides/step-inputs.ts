@@ -110,7 +110,10 @@ function isLeftOut(name: string, value: unknown): boolean {
 /** Whether a flag says no. */
 const isNo = (name: string, value: unknown) => FLAGS.has(name) && /^(?:no|false)$/i.test(String(value));
 
-/** An input may stand in a record of its own, such as `{"email": {"body": "…"}}`. A source is one itself. */
+/**
+ * The inputs of a step. They may stand in a record of their own, such as `{"email": {"body": "…"}}`. A source
+ * is one itself.
+ */
 function unwrapped(input: StepInput): JsonRecord {
   const [[name, inner] = ['', undefined], ...others] = Object.entries(input);
   return others.length === 0 && name !== SOURCE && isRecord(inner) ? inner : input;

@@ -277,7 +277,9 @@ function refuseFaults(faults: readonly string[]): void {
   if (faults.length > 0) throw new UnfitReply(faults.join(' '));
 }
 
-/** A step can use what the person is asked for, and what a step before it gave. */
+/**
+ * Finds names that a step can't use. It can use what the person is asked for, and what a step before it gave.
+ */
 function unknownNames(steps: readonly AuthoredStep[], asked: readonly string[]): string[] {
   return steps.flatMap(({ inputs, forEach = '' }, place) => {
     const earlier = steps.slice(0, place).map(({ id }) => id);

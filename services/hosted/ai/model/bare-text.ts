@@ -1,6 +1,6 @@
 import { unfenced } from './find-json.ts';
 
-/** All but the first are no labels where others follow, as in a dialogue. */
+/** A label before an answer. All but the first are none where others follow, as in a dialogue. */
 const LABEL = /^\**(?:Reply|(?:[Aa]ssistant|(?:Final )?[Aa]nswer)(?![\s\S]*\n\W*\w+\W*: )):\**\s+/;
 export const withoutLabel = (said: string) => withoutTags(said).replace(LABEL, '');
 

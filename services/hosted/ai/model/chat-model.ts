@@ -299,7 +299,10 @@ function endpointOf({ url }: ModelSettings): string {
   return `${url.replace(/\/+$/, '').replace(/\/chat\/completions$/, '')}/chat/completions`;
 }
 
-/** A soft line break (U+2028) within a piece ends no line, though it does for `^`, `$` and the dot. */
+/**
+ * The pieces of a streamed reply. A soft line break (U+2028) within one ends no line, though it does for `^`,
+ * `$` and the dot.
+ */
 function streamedPieces(text: string): JsonRecord[] {
   return [...text.matchAll(/(?<![^\r\n])data:([^\r\n]*)/g)].map(([, data = '']) =>
     membersOf(parseJson(data)),

@@ -55,7 +55,10 @@ export function answerWithModel(settings: ModelSettings): AnswerOperation {
   };
 }
 
-/** The application gives up an operation after 300 seconds, with all that was written. */
+/**
+ * How long an answer may take. The application gives up an operation after 300 seconds, with all that was
+ * written.
+ */
 const LONGEST_ANSWER_MS = 280_000;
 
 const NOT_OFFERED = {
@@ -157,7 +160,7 @@ async function answer(
     }
   }
 
-  /** A long text stays as far as the person has seen it. */
+  /** Keeps an answer that broke off. A long text stays as far as the person has seen it. */
   function keepBroken(error: unknown): Written {
     if (!(error instanceof BrokenReply && mayEndEarly(error.reply))) throw error;
     return { ...error.reply, isCutOff: true, note: STOPPED };
@@ -204,7 +207,10 @@ function withPart(whole: JsonRecord, part: JsonRecord): JsonRecord | undefined {
   return places.length === 1 ? places[0] : undefined;
 }
 
-/** What the form doesn't know is what the action works with. Beside that, a title would be taken for a remark. */
+/**
+ * A record with a later part of it. What the form doesn't know is what the action works with. Beside that, a
+ * title would be taken for a remark.
+ */
 function withDetails(form: Form, whole: JsonRecord, part: JsonRecord): JsonRecord {
   const open = restOf(form);
   const isKnown = Object.keys(part).some((name) => nameIn(form, name) !== undefined);

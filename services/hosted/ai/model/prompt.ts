@@ -104,7 +104,10 @@ function tagFor(task: unknown): string {
 const dataBlock = (tag: string, name: string, value: unknown) =>
   `<${tag} name=${JSON.stringify(name)}>\n${name === 'localNow' ? withWeekday(value) : asText(value)}\n</${tag}>`;
 
-/** What was put before the person may hold words of a page or an app, which are not the assistant's. */
+/**
+ * A message with what it had put before the person as data. That may hold words of a page or an app, which
+ * are not the assistant's.
+ */
 function withDataShown(tag: string, told: string): string {
   const { said, shown } = partsOf(told);
   return shown === undefined ? told : `${said}\n${dataBlock(tag, 'shownForApproval', shown)}`;

@@ -13,7 +13,7 @@ export interface PersonalDetailSuggestion extends Pick<PersonalDetailField, 'lab
 }
 
 const TYPES = ['text', 'email', 'tel', 'url', 'number', 'month', 'date'];
-/** The Password Manager's business, or nobody's. */
+/** Purposes of fields that are the Password Manager's business, or nobody's. */
 const CREDENTIALS = ['username', 'current-password', 'new-password', 'one-time-code'];
 
 /** What fits a field, by its type and by the purpose that its site gives it. */

@@ -104,7 +104,7 @@ export function createDisplaySourceDialog(parts: {
       }
     }
 
-    /** One tab after another: each has to paint for its picture. */
+    /** Takes the pictures of the tabs, one after another: each has to paint for its picture. */
     async function readPreviews(isCurrent: () => boolean): Promise<void> {
       const isWanted = () => isCurrent() && open.has(view);
       const { sources, readDesktopPreviews } = list;

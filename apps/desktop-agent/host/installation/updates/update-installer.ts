@@ -54,7 +54,7 @@ const SYSTEMS = {
   mac: {
     unpack: (archive, into) => ['/usr/bin/ditto', '-x', '-k', archive, into],
     verify: (bundle) => ['/usr/bin/codesign', '--verify', '--deep', '--strict', bundle],
-    // A new instance: this one may not quite have gone.
+    // Starts a new instance: this one may not quite have gone.
     start: (bundle) => ({ command: '/usr/bin/open', args: ['-n', bundle] }),
   },
 } satisfies Record<string, FolderSystem>;

@@ -18,7 +18,10 @@ export type ImportCsv = (
 const FAILED =
   'Couldn’t import this file. Choose a password CSV with up to 5,000 accounts (16 MB maximum). No passwords were imported.';
 
-/** One import at a time. Nothing is read before the owner of the device has confirmed, and nothing kept before the person has. */
+/**
+ * Imports passwords from a file, one import at a time. Nothing is read before the owner of the device has
+ * confirmed, and nothing kept before the person has.
+ */
 export function createPasswordCsvImporter(parts: {
   readonly available: () => boolean;
   readonly storageAvailable: () => boolean;

@@ -453,7 +453,7 @@ export function tellWhatIsLeft(
     tellSoon();
   }
 
-  /** The page's own event. */
+  /** Notes a change that the page itself has made. */
   function changedByPage(event: Event): void {
     const [field] = event.composedPath();
     if (event.isTrusted || Date.now() > pressedAt + KEYBOARD_MS) return;

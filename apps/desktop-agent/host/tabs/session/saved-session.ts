@@ -33,7 +33,7 @@ import {
 const LONGEST_TAB_ID = 240;
 const LONGEST_FAVICON_URL = 8_192;
 const LONGEST_TYPED = 2_000;
-/** Every save writes them all. */
+/** The longest state of a page that is saved. Every save writes them all. */
 const LONGEST_STATE = 20_000;
 const MOST_JUDGED = 500;
 /** The most steps back, and as many forward, that outlast the tab's page. */

@@ -94,7 +94,7 @@ export function createDocsAdapter(parts: {
   const states = new WeakMap<EditorSession, SessionState>();
   /** The texts whose answer is awaited, by view. */
   const awaited = new Map<number, Capture>();
-  /** All documents share one clipboard and one keyboard. */
+  /** Works on one document at a time. All share one clipboard and one keyboard. */
   const inTurn = createSequence();
 
   const bind = (view: PageView) => (view.state.closed ? null : googleDocsExportUrl(view.state.url));

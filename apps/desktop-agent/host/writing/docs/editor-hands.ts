@@ -43,7 +43,10 @@ export function createEditorHands(parts: {
   const isMac = parts.platform === 'darwin';
   const editing: Partial<Modifiers> = isMac ? { meta: true } : { control: true };
   const byParagraph: Partial<Modifiers> = isMac ? { alt: true } : { control: true };
-  /** One for each view: a capture holds it until its answer has been applied. */
+  /**
+   * The watches over what the person does, one for each view: a capture holds it until its answer has been
+   * applied.
+   */
   const held = new Map<number, InputWatch>();
 
   function watch(view: PageView): InputWatch {

@@ -57,7 +57,7 @@ export function createTextEntry(
    */
   const wayOfItems = new WeakMap<Element, WayOfItems>();
 
-  /** A signature right below the text: browsers may drop the blank line before it, and nothing else. */
+  /** Finds a signature right below the text: browsers may drop the blank line before it, and nothing else. */
   function signatureBelow(field: FieldHandle, end: number) {
     const model = text.modelIn(field);
     const part = model?.parts.find(

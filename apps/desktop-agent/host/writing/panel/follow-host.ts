@@ -85,7 +85,7 @@ export function followTabs(
   });
 }
 
-/** The UI's own composers live in the windows' pages. */
+/** Keeps the panel beside the UI's own composers, which live in the windows' pages. */
 export function followWindows(windows: Pick<AppWindows, 'listen'>, { active, inputGate }: Followers): void {
   const drop = (page: PageView) => active()?.panel.dropPage(page.id);
   windows.listen({

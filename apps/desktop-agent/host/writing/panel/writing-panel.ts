@@ -129,7 +129,7 @@ export function createWritingPanel(parts: PanelParts) {
     if (session?.view === view) await host.focusPanel(session.drawn.promise);
   }
 
-  /** The same keys close the panel again. A press of the editor's button opens it anew. */
+  /** Closes the panel by the keys that opened it. A press of the editor's button opens it anew. */
   function togglesClosed(view: PageView, toggle: boolean, editorId?: string): boolean {
     const isSame = session?.view === view && (editorId === undefined || session.editorId === editorId);
     if (toggle && isSame) close();

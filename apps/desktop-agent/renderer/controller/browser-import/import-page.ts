@@ -70,7 +70,7 @@ export function startImportPage(page: PageParts): void {
     });
   }
 
-  /** One import or password import at a time. Gives whether it went well. */
+  /** Does an import, one at a time, of whichever kind. Gives whether it went well. */
   async function alone(work: () => Promise<void>, fail: (error: unknown) => void): Promise<boolean> {
     isImporting = true;
     status.begin();

@@ -34,7 +34,10 @@ export function createSpaces(page: PageParts): SpaceOperations {
   const { workspace, browser } = page.stores;
   const [list, spaces] = [feature('spaceList'), feature('spaces')];
   const tabs = createSpaceTabs(page);
-  /** Every switch and every new Space. The last one decides where the user ends up. */
+  /**
+   * Tells the latest choice of a Space. Every switch and every new Space is one. The last one decides where
+   * the user ends up.
+   */
   const choices = createEpoch();
   const switches = createEpoch();
   const postInTurn = createSequence();

@@ -31,8 +31,8 @@ export const REQUESTED_PERMISSIONS = [
 ] as const satisfies PermissionName[];
 
 /**
- * Has the page's own interfaces ask the host for permissions. The engine answers some questions of pages by
- * itself. Here the page's own interfaces ask the host instead.
+ * Has the page's own interfaces ask the host for permissions. The engine would answer some of their questions by
+ * itself.
  */
 export function askHostForPermissions(
   connection: PageConnection,

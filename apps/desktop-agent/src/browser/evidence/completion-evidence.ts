@@ -171,7 +171,10 @@ async function captureElement(
   return { ...seen, format: 'dom', control: state.control, domHash, rendered: true, unobstructed: true };
 }
 
-/** A frame cannot see what its parents draw over it, so the points are carried outward through each of them. */
+/**
+ * Whether an element can be seen through all frames around it. A frame cannot see what its parents draw over
+ * it, so the points are carried outward through each of them.
+ */
 async function isExposed(element: ElementHandle, probed: readonly inPage.Point[]): Promise<boolean> {
   let points: readonly inPage.Point[] | null = probed;
   for (let frame = await element.ownerFrame(); points && frame?.parentFrame(); frame = frame.parentFrame()) {
@@ -181,7 +184,7 @@ async function isExposed(element: ElementHandle, probed: readonly inPage.Point[]
   return points !== null;
 }
 
-/** The same picture is sent once. Too many are refused, never dropped. */
+/** Adds a picture to the evidence. The same one is sent once. Too many are refused, never dropped. */
 function keepImage({ evidence, images }: Collection, picture: Buffer) {
   const screenshotHash = sha256(picture);
   const known = evidence.find((earlier) => earlier.screenshotHash === screenshotHash)?.imageId;

@@ -97,7 +97,10 @@ export async function createNativeBrowserTransport(
     release(message);
   }
 
-  /** A new target may be held for a debugger though nobody asked for that. Our ids never meet the library's. */
+  /**
+   * Lets a new target go on. It may be held for a debugger though nobody asked for that. Our ids never meet
+   * the library's.
+   */
   function release({ params }: ProtocolMessage): void {
     if (!params?.sessionId || !RELEASED_TARGETS.has(textOf(params.targetInfo?.type))) return;
     const id = --lastReleaseId;

@@ -16,7 +16,7 @@ type Embed = (texts: readonly string[], options: object) => Promise<{ tolist(): 
 const runtime: { pipeline(task: string, model: string, options: object): Promise<Embed> } = await import(
   OPTIONAL_PACKAGE
 );
-// The package fetches the model's files into that folder when they are not there yet.
+// Computes embeddings. The package fetches the model's files into that folder when they are not there yet.
 const embed = await runtime.pipeline('feature-extraction', MODEL, {
   revision: REVISION,
   dtype: 'q8',

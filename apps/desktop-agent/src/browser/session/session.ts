@@ -8,7 +8,7 @@ import { clickTarget, createOwnedContext, LONGEST_BLOCKED_MS, type ToolCall } fr
 import { comeToRest, fieldType, meantOption, takesPointer } from './targets.in-page.ts';
 import type { SessionKind, ToolGate } from './tool-gate.ts';
 
-/** One budget for a target to become ready and for the input on it. */
+/** How long an action may take. It is one budget for a target to become ready and for the input on it. */
 export const BROWSER_ACTION_TIMEOUT_MS = 15_000;
 
 const LONGEST_ERROR = 1200;

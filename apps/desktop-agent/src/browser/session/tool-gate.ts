@@ -65,7 +65,8 @@ const REFERENCE: ToolSchema = {
  */
 const PERMITTED_TOOLS: Record<SessionKind, Readonly<Record<string, Narrowing>>> = {
   task: {
-    // The page is observed after every action, so only the picture is news.
+    // Takes a snapshot without what nobody needs. The page is observed after every action, so only the
+    // picture is news.
     browser_snapshot: { without: ['boxes', 'target', 'depth'] },
     browser_find: {},
     browser_click: {

@@ -4,7 +4,10 @@ import { pause } from '#common/schedule.ts';
 
 /** How long one element may take to be found or read. */
 export const ELEMENT_TIMEOUT_MS = 1000;
-/** A page may be busy with a script of its own for a while; one that shows a dialog doesn't answer at all. */
+/**
+ * How long a page may take to answer. It may be busy with a script of its own for a while; one that shows a
+ * dialog doesn't answer at all.
+ */
 const PAGE_ANSWERS_MS = 10_000;
 
 /**

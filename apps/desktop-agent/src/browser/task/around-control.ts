@@ -27,7 +27,10 @@ const ELSEWHERE = new Set(['banner', 'navigation', 'contentinfo', 'search']);
 const TOOLS = new Set(['toolbar']);
 const OPTIONS = new Set(['option']);
 const DIALOGS = new Set(['dialog', 'alertdialog']);
-/** A press in one of these is about nothing outside, unless that has the prices. */
+/**
+ * Parts that are taken as a whole. A press in one of these is about nothing outside, unless that has the
+ * prices.
+ */
 const WHOLE = new Set([...ELSEWHERE, 'main', ...DIALOGS]);
 /** What opens over a page. It is often the same for all things there. */
 const POPUPS = new Set([...DIALOGS, 'menu']);

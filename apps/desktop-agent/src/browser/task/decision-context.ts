@@ -77,7 +77,10 @@ export function inventoryOf(observation: Observation): ControlInventory {
   return inventory;
 }
 
-/** Who is to act on an endless page needs all of its controls more than the beginning of its text. */
+/**
+ * Whether to show only the controls of a page. Who is to act on an endless one needs all of them more than
+ * the beginning of its text.
+ */
 function showsControlsOnly({ observation, readOnly }: BrowserRun): boolean {
   return observation.snapshot.length > LONGEST_PAGE_TEXT && !readOnly && inventoryOf(observation).complete;
 }

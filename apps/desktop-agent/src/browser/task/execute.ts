@@ -420,7 +420,10 @@ async function findOpener({ page, hold }: BrowserRun, isHeld: boolean) {
   return opener === 'form' && isHeld ? null : opener;
 }
 
-/** A new page is told of only once it has begun to load, which may be long after the click. */
+/**
+ * Waits for a page that a click has opened. It is told of only once it has begun to load, which may be long
+ * after the click.
+ */
 async function awaitOpenedPage(page: Page, opened: readonly Page[]): Promise<void> {
   if (opened.length > 0) return;
   const popup = page.waitForEvent('popup', { timeout: NEW_PAGE_TIMEOUT_MS }).catch(() => null);

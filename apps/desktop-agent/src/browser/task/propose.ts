@@ -227,7 +227,10 @@ function validatePageTool(run: BrowserRun, tool: string, args: ToolArguments): v
   refuseOtherOptions(tool, args, observation.fieldState);
 }
 
-/** The browser would wait in vain for an option that a list doesn't have, such as "7 pm" among 18:00 and 19:00. */
+/**
+ * Refuses an option that a list doesn't have, such as "7 pm" among 18:00 and 19:00. The browser would wait
+ * for it in vain.
+ */
 function refuseOtherOptions(tool: string, args: ToolArguments, fieldState: FieldState): void {
   const { target = '', values = [], fields = [] } = args;
   const chosen = tool === 'browser_select_option' ? values.map((value) => ({ target, value })) : fields;

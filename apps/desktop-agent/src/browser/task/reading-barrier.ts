@@ -98,7 +98,7 @@ export function createReadingBarrier(page: Page): ReadingBarrier {
 
 function createBarrier(page: Page): ReadingBarrier {
   const everything = () => true;
-  /** What documents send by themselves, they may also send after an input. */
+  /** Requests that documents send by themselves. They may also do so after an input. */
   const ownHabits = new Set<string>();
   /** What the page has saved while nothing was pressed. */
   const ownSavings = new Set<string>();
@@ -143,7 +143,7 @@ function createBarrier(page: Page): ReadingBarrier {
   };
   page.on('request', onRequest);
 
-  /** What somebody has pressed is no habit of the page. */
+  /** Learns a habit of the page. What somebody has pressed is none. */
   async function learn(habits: Set<string>, habit: string, request: Request): Promise<void> {
     if (request.isNavigationRequest()) return;
     const answers = await inFrames(page, (frame) => frame.evaluate(wasPressedLast));

@@ -48,7 +48,10 @@ function ownVerdict({ status, tool, effect }: BrowserProposal): BrowserReviewVer
   return { ...harmless, reason: 'The host validated this structured read-only inspection.' };
 }
 
-/** One review for several edits of different fields in a batch. Null when the action is to be reviewed alone. */
+/**
+ * The verdict on several edits of different fields in a batch, from one review. Null when the action is to be
+ * reviewed alone.
+ */
 async function groupVerdict(
   run: BrowserRun,
   proposal: BrowserProposal,

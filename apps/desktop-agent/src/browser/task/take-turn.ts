@@ -356,8 +356,8 @@ function saysWhatItPresses({ observation: { snapshot } }: BrowserRun, { args }: 
 }
 
 /**
- * What was meant to look would have sent something. The page may have shown the answer all the same. True for the first
- * time after an input.
+ * Notes that something was held which was meant to look, and would have sent something. The page may have
+ * shown the answer all the same. True for the first time after an input.
  */
 async function noteHeldRequest(run: BrowserRun): Promise<boolean> {
   const requests = await run.hold.barrier.takeHeld();

@@ -15,7 +15,9 @@ export interface TakenPageWatch {
 
 export const TAKEN_PAGE = 'browser_page_taken';
 
-/** A page may check a form for a while before it sends it. */
+/**
+ * How long a press may take to have a consequence. A page may check a form for a while before it sends it.
+ */
 const CONSEQUENCE_MS = 10_000;
 const PRESSED = ['anchorClick', 'formSubmissionGet', 'formSubmissionPost'];
 

@@ -128,8 +128,9 @@ export function createRemoteConfig(options: RemoteConfigOptions): RemoteConfig {
   }
 
   /**
-   * What another device was told is none of this one's business. A token that was merely renewed takes nothing
-   * away: running tasks need the policy while the service is asked again.
+   * Changes on whose behalf the service is asked. What another device was told is none of this one's
+   * business. A token that was merely renewed takes nothing away: running tasks need the policy while the
+   * service is asked again.
    */
   function meet(next: Asker): void {
     if (next.device !== asker.device) {

@@ -96,7 +96,7 @@ export function createAccountSession(tools: AccountSessionTools): AccountSession
     }
   }
 
-  /** One at a time: two refreshes with one credential would look like a theft. */
+  /** Asks for access, one at a time: two refreshes with one credential would look like a theft. */
   function occupy<Access extends HostedAccess>(work: () => Promise<Access>): Promise<Access> {
     const working = work().finally(() => {
       pending = null;

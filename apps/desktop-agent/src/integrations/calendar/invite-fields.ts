@@ -69,7 +69,7 @@ export function calendarInviteTimeZone({ timeZone, timezone, startsAt }: InviteD
   return canonicalGoogleCalendarTimeZone(textOf(timeZone || timezone || named)) || systemCalendarTimeZone();
 }
 
-/** A meeting lasts its minutes, also where the clocks change in it. */
+/** The times of a meeting. It lasts its minutes, also where the clocks change in it. */
 export function calendarInviteEventTiming(
   task: InviteDraft,
   { start, durationMinutes }: CalendarInviteFields,

@@ -59,7 +59,10 @@ export function questionAboutTime({ timeZone, startsAt }: CalendarInviteTiming) 
   return Number.isNaN(startsAt) ? TIME_INVALID : null;
 }
 
-/** Each plan draws its own event id, so that a new request never meets the event of an earlier one. */
+/**
+ * The plan of an invitation. Each draws its own event id, so that a new request never meets the event of an
+ * earlier one.
+ */
 export function googleCalendarInvitePlan(draft: InviteDraft, accountEmail: string | null): InvitationPlan {
   const trimmed = (value: unknown) => textOf(value).trim();
   return {

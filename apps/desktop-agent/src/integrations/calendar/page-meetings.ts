@@ -123,7 +123,7 @@ export function createCalendarPage({ ai, browser, operations }: CalendarPageTool
     return linked;
   }
 
-  /** The page's own ids and timestamps stay on the device. */
+  /** Has the hosted AI read the entries. The page's own ids and timestamps stay on the device. */
   async function interpret(
     captured: readonly CalendarBrowserEvent[],
     date: string,

@@ -213,7 +213,10 @@ const notOpen = () =>
     retryable: false,
   });
 
-/** What comes after the first change no longer ends as if nothing had been done. */
+/**
+ * Fails when the tab shows another document. After the first change that no longer ends as if nothing had
+ * been done.
+ */
 async function requireDocument({ page, documentId }: DocumentStage, isFirst: boolean): Promise<void> {
   if (await page.evaluate(showsDocument, documentId).catch(() => false)) return;
   throw isFirst ? notOpen() : new Error('The tab shows another document.');
@@ -234,7 +237,7 @@ async function placeCaret(stage: DocumentStage, key: string, isFirst = true): Pr
   if (failure) throw failure;
 }
 
-/** Each edit is read back before the next begins. */
+/** Makes the edits. Each is read back before the next begins. */
 async function applyEdits(
   stage: DocumentStage,
   edits: readonly DocumentEdit[],

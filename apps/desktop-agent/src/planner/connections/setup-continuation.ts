@@ -37,7 +37,10 @@ function connectedTask(retained: PlannedTask, selection: ConnectionSelection | n
   return { ...task, service: selection.connectionId, providerGoal };
 }
 
-/** The site to publish on is either one that the provider hosts, or a connection of the user's own. */
+/**
+ * The task with the site to publish on. That is either one that the provider hosts, or a connection of the
+ * user's own.
+ */
 function publishingTask(task: PlannedTask, selection: ConnectionSelection | null): PlannedTask | null {
   const { hosting, connectionId, status } = selection ?? {};
   const chosen = isOneOf(status, ['draft', 'publish']) ? { ...task, status } : task;

@@ -90,7 +90,7 @@ export async function approvalRequest(
 /** Says what a request changes. Its address tells what is changed or deleted. */
 const requestOf = ({ method, path }: WriteRecord) => ({ label: 'Change', value: `${method} ${path}` });
 
-/** A sender chose these words, so none of them may count as Markdown. */
+/** Says what an unsubscription does. A sender chose these words, so none of them may count as Markdown. */
 function describeUnsubscription({ body }: WriteRecord, place: number): string {
   const plain = (text: unknown) => textOf(text).replace(/[\\`*_{}[\]()#+.!|>~-]/g, '\\$&');
   const { sender, subject, destination } = membersOf(body);
@@ -144,7 +144,10 @@ export function hasQuantitativeOutcome(result: unknown): boolean {
   return Number.isFinite(result) || numbersOf(result, 'ok', 'status').length > 0;
 }
 
-/** Where the goal asks for a number, those that the program's own words leave out are added. */
+/**
+ * What a program's result says. Where the goal asks for a number, those that the program's own words leave
+ * out are added.
+ */
 export function resultMessage(result: unknown, fallback: string, isNumeric: boolean): string {
   const { message, summary } = membersOf(result);
   const said = [result, message, summary].find((text) => isFilledText(text))?.trim();

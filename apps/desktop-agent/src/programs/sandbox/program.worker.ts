@@ -45,7 +45,10 @@ const PRELUDE = `const { input, api, console } = (() => {
   };
 })();`;
 
-/** The result leaves the interpreter as JSON text. One that has none is told as a failed result. */
+/**
+ * Calls the program and has its result leave the interpreter as JSON text. One that has none is told as a
+ * failed result.
+ */
 const CALL = `Promise.resolve(dynamicCode(input)).then((value) => {
   try {
     return JSON.stringify(value) ?? 'null';

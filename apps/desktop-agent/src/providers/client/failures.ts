@@ -50,7 +50,10 @@ export function providerAuthenticationError(error: unknown): boolean {
   );
 }
 
-/** Where a server describes no sign-in, the MCP client tries to register at an address that it guesses. */
+/**
+ * Whether a server has refused to register the client. Where it describes no sign-in, the MCP client tries
+ * that at an address that it guesses.
+ */
 export function isRefusedRegistration(error: unknown): boolean {
   const { name, status } = mcpFailure(error);
   return name === 'RegistrationRejectedError' && isIntegerWithin(status, 400, 499);

@@ -22,7 +22,10 @@ export const CALL_TIMEOUT_MS = 240_000;
  */
 export const ANSWER_TIMEOUT_MS = 75_000;
 
-/** A server without a sign-in may never answer at the addresses where others describe theirs. */
+/**
+ * How long to look for the description of a sign-in. A server without one may never answer at the addresses
+ * where others describe theirs.
+ */
 const METADATA_TIMEOUT_MS = 6000;
 
 /**

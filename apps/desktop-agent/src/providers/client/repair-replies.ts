@@ -34,7 +34,10 @@ export async function repairReplies(response: Response, asked: unknown): Promise
   return reply;
 }
 
-/** What servers answer about their sign-in has the same gaps, and is read as strictly. */
+/**
+ * Sends requests for a sign-in, and mends what servers answer. That has the same gaps, and is read as
+ * strictly.
+ */
 export function oauthRepairFetch(request: FetchLike): FetchLike {
   return async (url, init) => {
     const isRenewal =

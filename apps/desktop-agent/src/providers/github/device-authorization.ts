@@ -137,7 +137,10 @@ export function createGitHubDeviceAuthorization({
     return true;
   }
 
-  /** A refresh token works once: callers share one read, and none of them can cancel it. */
+  /**
+   * The access token of a connection. A refresh token works once: callers share one read, and none of them
+   * can cancel it.
+   */
   function token(connection: ProviderConnection): Promise<string | null> {
     const { connectionId } = connection;
     const read = reads.get(connectionId) ?? readToken(connection).finally(() => reads.delete(connectionId));

@@ -11,7 +11,10 @@ import type { OAuthRecords, ProviderOAuthRecord } from './oauth-records.ts';
 import { mcpOAuthRegistrationFetch } from './registration-fetch.ts';
 import type { DiscoverMcpOAuthRelay, McpOAuthRelay, RelayAttempt } from './relay.ts';
 
-/** The MCP client's warnings quote what a server answered, which belongs in no log. */
+/**
+ * A logger that writes nothing. The MCP client's warnings quote what a server answered, which belongs in no
+ * log.
+ */
 export const SILENT_LOGGER = Object.freeze({ debug() {}, info() {}, warn() {}, error() {} });
 
 const FIELDS_BY_SCOPE = {

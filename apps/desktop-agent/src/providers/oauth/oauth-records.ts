@@ -49,7 +49,10 @@ type Field = keyof ProviderOAuthRecord;
 
 export type OAuthRecords = ReturnType<typeof createOAuthRecords>;
 
-/** Each writer changes only its own fields, on the record as it is at that moment. */
+/**
+ * Keeps the records of sign-ins. Each writer changes only its own fields, on the record as it is at that
+ * moment.
+ */
 export function createOAuthRecords(
   credentials: Pick<
     ConnectionCredentials,

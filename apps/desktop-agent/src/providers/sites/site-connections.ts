@@ -40,7 +40,10 @@ export function createSiteMcpConnections(
   const attempts = createAttempts(options);
   const running = new Map<string, { readonly name: string; readonly result: Promise<Status> }>();
 
-  /** One operation on a server at a time. The same one again, or a look at the status, shares the one under way. */
+  /**
+   * Does something with a server, one operation at a time. The same one again, or a look at the status,
+   * shares the one under way.
+   */
   async function exclusive(
     serverId: string,
     name: string,

@@ -67,7 +67,10 @@ export function withFoundTold({ steps }: Pick<TaskPlan, 'steps'>, outputs: JsonR
   return Object.fromEntries(told);
 }
 
-/** What was approved is told even where other steps work with it: nothing else says that it was done. */
+/**
+ * The steps whose results are told. What was approved is told even where other steps work with it: nothing
+ * else says that it was done.
+ */
 function foundBy(steps: TaskPlan['steps']): TaskPlan['steps'] {
   const last = lastSteps(steps);
   return steps.filter((step) => step.approvalRequired || last.includes(step));

@@ -109,7 +109,7 @@ export function createTaskHistory({ rootDir, labelForService, announce }: TaskHi
     return successor ? readSanitizedTaskHistory(successor.file) : null;
   }
 
-  /** What is stored names the service only by its id. */
+  /** A saved task with the name of its service. What is stored names that only by its id. */
   function withProviderLabel(task: TaskHistoryEntry): TaskHistoryEntry {
     const execution = membersOf(membersOf(task.result).execution);
     const { reason, provider, providerLabel } = execution;

@@ -165,7 +165,7 @@ function latestRequest(answer: string, answers: number): string {
   return [...(answers > 1 ? before.slice(1 - answers) : []), asked].join(' ');
 }
 
-/** A plain word is a password only where it is asked for as one. */
+/** The secrets in an answer to a question. A plain word is a password only where it is asked for as one. */
 function answeredWith(message: string, asked: string): string[] {
   const [, user = '', password] = (USER.test(asked) && ANSWERS_WITH_LOGIN.exec(message)) || [];
   if (password && !isAside(user)) return [password];

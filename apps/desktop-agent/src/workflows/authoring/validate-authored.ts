@@ -95,7 +95,7 @@ function inputSchema(written: unknown, defaults: JsonRecord): InputSchema {
   return { ...schema, type: 'object' };
 }
 
-/** What goes straight into an action is asked for as that wants it: a blog is chosen, not named. */
+/** Asks for an input as the action wants it that it goes straight into: a blog is chosen, not named. */
 function askAsSkillDoes(asked: JsonRecord, given: JsonRecord, { inputSchema: wanted }: SkillManifest): void {
   for (const [field, binding] of Object.entries(given)) {
     const [, name = ''] = /^\$inputs\.([^.]+)$/.exec(textOf(binding)) ?? [];

@@ -86,7 +86,7 @@ export function createCommunity({ rootDir, runtimeVersion, userWorkflows, skills
 
   return Object.freeze({
     listCommunityWorkflows,
-    /** One at a time. False when it failed, or there is no service. */
+    /** Reads the workflows of others anew, one at a time. False when it failed, or there is no service. */
     refreshCommunityWorkflowCatalog: createSingleFlight(() =>
       syncCommunityWorkflowCatalog().catch(() => false),
     ),

@@ -360,7 +360,10 @@ export function deedName(step: RecordedStep): string {
   return isInField ? `pressing ${step.key || 'Enter'} in ${name}` : name;
 }
 
-/** What is typed into a field that saves itself is sent as soon as the person turns elsewhere, without its Enter. */
+/**
+ * Where Enter belongs in the steps. What is typed into a field that saves itself is sent as soon as the
+ * person turns elsewhere, without it.
+ */
 function beforeLeftField(steps: readonly RecordedStep[], end: number): number {
   const held = steps[end];
   if (!held?.leaves) return end;

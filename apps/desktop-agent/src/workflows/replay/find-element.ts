@@ -14,7 +14,7 @@ const ROLES = [
 ] as const;
 const MOST_MATCHES = 20;
 const MOST_LABELS = 200;
-/** One inside the other. */
+/** How many menus may be open, one inside the other. */
 const MOST_MENUS = 4;
 /** How long to wait for an element that was there a moment ago. */
 const READ = { timeout: 1000 };

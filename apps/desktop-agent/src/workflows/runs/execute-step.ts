@@ -195,7 +195,10 @@ async function executeItem(work: StepWork, context: Required<ItemContext>, itemH
   return null;
 }
 
-/** The step is on the disk as running before its skill is called, so that a crash never leads to a second write. */
+/**
+ * Runs the skill of a step. That is on the disk as running before, so that a crash never leads to a second
+ * write.
+ */
 async function callSkill(
   work: StepWork,
   inputs: JsonRecord,

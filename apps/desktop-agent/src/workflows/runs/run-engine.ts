@@ -72,7 +72,7 @@ export interface ResumeOptions extends SkillCalls {
   readonly workflowDefinition?: WorkflowDefinition | null;
 }
 
-/** What was to be decided has been decided meanwhile, perhaps in another window. */
+/** The code for a step that was decided meanwhile, perhaps in another window. */
 export const NO_LONGER_WAITS = 'WORKFLOW_STEP_DECIDED';
 
 export interface StepCorrection {
@@ -155,7 +155,10 @@ export function createRunEngine({ rootDir, billing, skills }: RunEngineTools) {
     }
   }
 
-  /** The start and the resumes of one run take turns, so that no step and no approval is used twice. */
+  /**
+   * Waits for a run's turn. Its start and its resumes take turns, so that no step and no approval is used
+   * twice.
+   */
   async function waitForRun(runId: string): Promise<() => void> {
     let granted: Promise<() => void> | undefined;
     try {

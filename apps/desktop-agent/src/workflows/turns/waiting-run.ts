@@ -102,7 +102,10 @@ const shownBy = (pending: WorkflowRun['pending']) =>
     ? { ids: pending.steps.map(({ id }) => id), text: pending.confirmation?.message, review: pending.review }
     : undefined;
 
-/** What the person is asked about comes first, and then what they approved before that. */
+/**
+ * The steps that are still open. What the person is asked about comes first, and then what they approved
+ * before that.
+ */
 function openStepIds(run: WorkflowRun): readonly string[] {
   const { pending, status } = run;
   const isWaiting = status === (isPendingApproval(pending) ? 'needs_approval' : 'needs_input');

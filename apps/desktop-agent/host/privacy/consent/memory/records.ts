@@ -156,7 +156,7 @@ export function createCookieAgentRecords(
   } satisfies CookieAgentRecords);
 }
 
-/** A host and those below it, but not two beside each other. */
+/** Whether one host is the other or lies below it. Two beside each other aren't related. */
 function isRelated(one: string, other: string): boolean {
   return isWithinDomain(one, other) || isWithinDomain(other, one);
 }

@@ -116,7 +116,7 @@ export function deleteTodo(id: string): Promise<void> {
   });
 }
 
-/** One action at a time on each to-do. */
+/** Does something to a to-do, one action at a time on each. */
 async function act(id: string, fallback: string, action: () => Promise<unknown>): Promise<void> {
   const pendingIds = () => todoQueue.snapshot().pendingIds;
   if (pendingIds().includes(id)) return;

@@ -90,7 +90,9 @@ export function createConnectedAppsStore() {
       });
   }
 
-  /** One operation at a time. A load that was under way would undo what it shows. */
+  /**
+   * Does something to an app, one operation at a time. A load that was under way would undo what it shows.
+   */
   async function work(record: ListedApp, label: string, operation: () => Promise<void>): Promise<void> {
     if (isBusy()) return;
     loads.begin();

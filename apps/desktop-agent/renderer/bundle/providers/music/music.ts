@@ -105,7 +105,7 @@ export function createMusicWidget(sources: MusicSources): MusicWidget {
     }
   }
 
-  /** One request at a time. It gives the status that follows it. */
+  /** Sends a request to the player, one at a time. It gives the status that follows it. */
   async function whileBusy(meanwhile: MusicStatus, request: (before: MusicStatus) => Promise<MusicStatus>) {
     const { isBusy, status: before } = state;
     if (isBusy) return;

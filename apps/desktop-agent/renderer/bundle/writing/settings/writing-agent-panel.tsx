@@ -115,7 +115,7 @@ function useWritingSettings(bridge: WritingSettingsBridge) {
     return () => gone.abort();
   }, [bridge]);
 
-  /** One change at a time; tells whether the host took it. */
+  /** Changes the settings, one change at a time; tells whether the host took it. */
   async function change(
     save: () => Promise<WritingSettingsView> | undefined,
     failure: string,

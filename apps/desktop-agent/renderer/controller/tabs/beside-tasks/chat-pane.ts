@@ -64,7 +64,7 @@ export function createChatPane(page: PageParts): ChatPane {
     googleAccess.update(visible ? currentBrowserUrl : '', browser.snapshot().activeBrowserIncognito);
   }
 
-  /** The settings of an agent have the Ask button and its panel to themselves. */
+  /** Whether the settings of an agent have the Ask button and its panel to themselves. */
   function showsSettingsConversation(): boolean {
     const settingsAsk = feature('settingsAsk');
     const isOpen = settingsAsk.isActive();

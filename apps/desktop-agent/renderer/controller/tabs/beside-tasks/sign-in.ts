@@ -17,7 +17,10 @@ import { feature } from '../../feature.ts';
 import type { PageParts } from '../../page-parts.ts';
 import { hasPendingTurn, isTurnWorking } from '../../tasks/contract.ts';
 
-/** A sign-in passes through several addresses: only one at which the page stays counts. */
+/**
+ * How long a page must stay at its address. A sign-in passes through several: only one at which the page
+ * stays counts.
+ */
 const SETTLE_MS = 220;
 
 const NOT_CONNECTED = 'Couldn’t finish connecting';

@@ -73,7 +73,10 @@ export function createFinishedExecutionOperations(
   };
 }
 
-/** A player's page may still show the track from before the change, so nothing of it goes along. */
+/**
+ * The facts of an execution. A player's page may still show the track from before the change, so nothing of
+ * it goes along.
+ */
 function executionFacts(execution: UnreadMembers<TaskExecution>, changedPlayer: boolean): JsonRecord {
   const cache = membersOf(execution.evidenceCache);
   const either = (field: 'title' | 'url') => textOf(execution[field] || cache[field]);

@@ -64,7 +64,7 @@ export function createMarketReportRequester(
     return entry && (entry.expiresAt ?? Number.POSITIVE_INFINITY) > now() ? entry : undefined;
   }
 
-  /** One that serves nobody takes no place from those that do. */
+  /** Removes an entry that serves nobody, so that it takes no place from those that do. */
   function drop(key: string, entry: Entry): void {
     if (entries.get(key) === entry) entries.delete(key);
   }

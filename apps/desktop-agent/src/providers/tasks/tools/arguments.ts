@@ -85,7 +85,7 @@ export function tellingMask(secret: unknown): string {
   return isLong ? `${MASK}, ending in “${secret.slice(-3)}”` : MASK;
 }
 
-/** A yes or no, such as `password_protected`, gives no secret away. */
+/** Whether an argument may hold a secret. A yes or no, such as `password_protected`, gives none away. */
 function isSensitive(key: string, member: unknown): boolean {
   if (typeof member === 'boolean' || (typeof member === 'number' && COUNT.test(key))) return false;
   return SENSITIVE_FIELD.test(key);

@@ -82,7 +82,7 @@ function extractEstimatedBytes(result: McpToolResult): number {
   return Math.round(numberOf(amount) * 1024 ** ['', 'K', 'M', 'G', 'T'].indexOf(prefix.toUpperCase()));
 }
 
-/** A record's own fields go before those further in. */
+/** Finds the number of bytes in a result. A record's own fields go before those further in. */
 function findNumericField(value: unknown): number {
   if (typeof value !== 'object' || value === null) return Number.NaN;
   const own = Object.entries(value).map(([key, member]) =>

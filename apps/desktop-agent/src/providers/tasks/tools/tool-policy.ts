@@ -94,7 +94,10 @@ export function toolPolicyOf(
   return {
     reviewed,
     isReadOnlyProviderTool,
-    /** Where something is to be changed, a mark that many servers put on all of their tools is not enough. */
+    /**
+     * Whether a tool needs no approval. Where something is to be changed, a mark that many servers put on all
+     * of their tools is not enough.
+     */
     runsWithoutApproval: (tool: Tool, args?: JsonRecord, isForChange = false) =>
       isReadOnlyProviderTool(tool, args) &&
       !needsApproval(tool) &&

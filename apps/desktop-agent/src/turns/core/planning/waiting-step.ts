@@ -107,7 +107,10 @@ function isNewlyInformed({ taskPlan }: PendingTask, step: TaskPlanStep, earlier:
   return step.dependsOn.length > before.length;
 }
 
-/** What others read has a member of its own by now, which would hide a new description. */
+/**
+ * A step's inputs with what was said since. What others read has a member of its own by now, which would hide
+ * a new description.
+ */
 function withNewText({ capability }: TaskPlanStep, known: TaskInputs, said: TaskInputs): TaskInputs {
   const { description = known.description } = said;
   const hasOwnText = Object.hasOwn(known, 'content' satisfies keyof TaskInputs);

@@ -2,7 +2,10 @@ import { isOneOf, type JsonRecord, membersOf } from '#shared/checks.ts';
 import { readStepOutput, type StepOutput } from '#shared/tasks/step-output.ts';
 import type { ActionName } from '#shared/turns/action-names.ts';
 
-/** What these write is shown to others as it stands, with every mark of an answer's Markdown. */
+/**
+ * Actions that write plain text. What these write is shown to others as it stands, with every mark of an
+ * answer's Markdown.
+ */
 const WRITES_PLAIN_TEXT: readonly ActionName[] = [
   'send_email',
   'send_email_batch',

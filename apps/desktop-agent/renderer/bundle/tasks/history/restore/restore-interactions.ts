@@ -76,7 +76,10 @@ export function createInteractionRestore(page: TaskRestorePage, { host }: Pick<T
     };
   }
 
-  /** The question outlives the restore: whoever looks elsewhere and comes back answers the same one. */
+  /**
+   * Asks a saved question again. It outlives the restore: whoever looks elsewhere and comes back answers the
+   * same one.
+   */
   function restoreQuestion(
     { id }: RestorableTask,
     options: TaskInputOptions,
