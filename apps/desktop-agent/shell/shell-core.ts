@@ -15,7 +15,7 @@ import { captureScreen, queryMainScreen, queryPointer } from './x11/screen.ts';
 
 export interface ShellCore {
   readonly parts: Pick<Shell, 'application' | 'appearance' | 'screens' | 'windows' | 'views' | 'messages'>;
-  /** For the areas that stand on it. */
+  /** What only the areas of the shell may use. */
   readonly internals: Internals;
 }
 

@@ -17,7 +17,7 @@ export interface ReportedKey extends KeyPress {
   readonly pressedAt?: number | undefined;
   /** The window's page is just giving the keyboard back: the view that gets it asks for this key, too. */
   readonly isAwaited?: boolean;
-  /** So is what follows. */
+  /** What follows the key is meant for another view. */
   readonly leadsAway?: boolean;
   /** Pressed again before anything was typed, it acts at once. */
   readonly repeats?: boolean;
@@ -35,7 +35,7 @@ export interface KeyboardLoan {
   key: string | null;
   /** How many keys the page has kept from its scripts. */
   kept: number;
-  /** A page that is put aside meanwhile never hears of the end. */
+  /** When the loan ends at the latest. A page that is put aside meanwhile never hears of its end. */
   readonly until: number;
   /** They belong to this page, or to a document that it embeds: the keyboard is just getting there. */
   readonly isArriving?: boolean;

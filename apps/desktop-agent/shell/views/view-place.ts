@@ -6,7 +6,7 @@ import { clipAround } from './openings.ts';
 
 export interface OwnPlace
   extends Pick<ViewPlace, 'setBounds' | 'setVisible' | 'setOpenings' | 'keepRendering'> {
-  /** For the frame page, which lays the view out. */
+  /** Where the view lies, for the frame page, which lays it out. */
   readonly current: FrameViewPlace;
 }
 
