@@ -6,7 +6,9 @@ const COVERED = 240;
  * last message stays there, if it is short: it may be the answer to a question about the card.
  */
 export function showCard(card: HTMLElement): void {
-  const message = card.parentElement?.querySelector<HTMLElement>('#messages > :last-child');
+  const messages = [...(card.parentElement?.querySelectorAll<HTMLElement>('#messages > *') ?? [])];
+  // The line that only tells of the work comes after it.
+  const message = messages.findLast((one) => !one.matches('[data-transient]')) ?? messages.at(-1);
   const isTall = card.offsetHeight > innerHeight - COVERED;
   const isShort = message && message.offsetHeight > 0 && message.offsetHeight < innerHeight / 4;
   if (isTall && isShort) message.scrollIntoView({ block: 'start' });

@@ -128,7 +128,7 @@ test('at the end of a turn the approval that waits comes into view, not the mess
 
 test('above an approval that is taller than the window a short answer stays in view', () => {
   document.body.innerHTML =
-    '<main><section id="messages"><p></p></section><div id="task-inline-approval"><button></button></div></main>';
+    '<main><section id="messages"><p></p><p data-transient="true"></p></section><div id="task-inline-approval"><button></button></div></main>';
   const shown: string[] = [];
   const heights = { P: 60, DIV: innerHeight };
   for (const [name, offsetHeight] of Object.entries(heights)) {
