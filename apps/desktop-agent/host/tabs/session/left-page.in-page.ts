@@ -230,6 +230,8 @@ export function tellWhatIsLeft(
   let staysEntered = false;
   /** The editor that is getting its text back word by word. */
   let writing: { readonly editor: Editor; readonly left: LeftField } | undefined;
+  /** Texts that an editor has taken, and may show only with the next picture. A tab out of sight has none. */
+  const unseen = new Map<Field, LeftField>();
   let returnKeyboard = () => {};
   /** The field in which the person was writing has the keyboard again. */
   let isReturned = false;
@@ -306,6 +308,7 @@ export function tellWhatIsLeft(
     remember();
     const wanted = new Set([...changedFields.keys()].filter(isKept));
     const fields: LeftField[] = [];
+    const awaited = writing ? [writing.left, ...missing] : [...missing];
     let letters = 0;
     for (const [kind, alike] of wanted.size > 0 ? places.byKind() : []) {
       for (const [place, field] of alike.entries()) {
@@ -315,6 +318,8 @@ export function tellWhatIsLeft(
         const state = stateOf(field);
         if (state.trim() === before?.trim()) {
           titles.delete(field);
+          const taken = unseen.get(field);
+          if (taken) awaited.push(taken);
           continue;
         }
         const changes = isEditor(field) && before?.trim() ? changesFrom(before, state) : undefined;
@@ -352,7 +357,6 @@ export function tellWhatIsLeft(
           });
       }
     }
-    const awaited = writing ? [writing.left, ...missing] : missing;
     return {
       fields: [...fields, ...awaited.map((field) => ({ ...field, awaited: true }))],
       scrolled: { x: Math.round(scrollX), y: Math.round(scrollY) },
@@ -900,6 +904,8 @@ export function tellWhatIsLeft(
     leave();
     returnKeyboard = () => {};
     writing = undefined;
+    unseen.set(editor, left);
+    requestAnimationFrame(() => unseen.delete(editor));
     scrollBack();
     // Some take in a text only now.
     setTimeout(scrollBack, LOOKS_AFTER_MS);
@@ -1199,7 +1205,7 @@ export function tellWhatIsLeft(
 
   // What came back stands there for the eye alone until somebody presses something.
   (globalThis as LeftPageWorld).__orvantaIsFilledIn = () =>
-    [...shown.keys(), ...chosen.keys()].some(({ isConnected }) => isConnected) ||
+    [...shown.keys(), ...chosen.keys(), ...unseen.keys()].some(({ isConnected }) => isConnected) ||
     [...typedInto].some(
       ([field, before]) =>
         field.isConnected && !isChoice(field as Field) && stateOf(field as Field).trim() !== before,

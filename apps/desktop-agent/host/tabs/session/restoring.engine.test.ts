@@ -382,6 +382,42 @@ test('a page comes back where the person was reading, also when its editor shows
   await expect.poll(shown).toEqual(['Dear Sam, thank you', 1234, 567]);
 });
 
+test('a text outlasts a visit out of sight, where its editor takes it and draws nothing', async () => {
+  await using site = await startTestSite({
+    '/letter': `<!doctype html><div id="editor" contenteditable></div><input id="day" type="date"><script>
+      editor.onpaste = (event) => {
+        event.preventDefault();
+        document.title = event.clipboardData.getData('text/plain');
+        requestAnimationFrame(() => (editor.textContent = document.title));
+      }</script>`,
+    '/news': 'News',
+  });
+  await using stage = await openTestTabs();
+  await stage.openWindow();
+  const url = `${site.origin}/letter`;
+  const tab = await stage.open(url);
+  const { id, view } = tab;
+  await view.evaluate('editor.focus()');
+  await view.insertText('Dear Sam');
+  await expect.poll(stage.leftPages).toContain('Dear Sam');
+  await stage.open(`${site.origin}/news`);
+  const loadAgain = async () => {
+    await crash(stage, tab);
+    await stage.tabs.reloadBrowserPage(tab);
+    await expect.poll(() => view.state.title).toBe('Dear Sam');
+  };
+
+  await loadAgain();
+  // The page tells of everything once more.
+  await view.evaluate(`day.value = '2031-05-06';
+    day.dispatchEvent(new Event('input', { bubbles: true, composed: true }))`);
+  await expect.poll(stage.leftPages).toContain('2031-05-06');
+  expect(await view.evaluate('editor.textContent')).toBe('');
+  await loadAgain();
+  await stage.host.show({ id, resumeOverlay: true });
+  await expect.poll(() => view.evaluate('editor.textContent')).toBe('Dear Sam');
+});
+
 test('choices that were corrected after Back come back so', async () => {
   const form = `<!doctype html><form action="/next"><select><option>None<option>East<option>West</select>
     <input type="checkbox" id="tea"><input type="checkbox" id="milk"><button>Next</button></form>`;
