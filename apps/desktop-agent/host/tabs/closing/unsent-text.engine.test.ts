@@ -718,47 +718,60 @@ test('the steps of a form have their texts again, though each is loaded by itsel
   await text('two').toBe(IN_EDITOR);
 });
 
-test('a reply that its page throws away when one goes on within it is there again with Back, unless it was sent', async () => {
-  const replies = `<!doctype html><title>Replies</title><input id="search"><button id="next" onclick="go('/bert')">Next</button><main></main>
+test.each([
+  { first: '/anna', next: '/bert' },
+  { first: '/mail#/anna', next: '#/bert' },
+])(
+  'a reply that its page drops on the way to $next is back with Back, unless sent',
+  async ({ first, next }) => {
+    const replies = `<!doctype html><title>Replies</title><input id="search"><button id="next" onclick="go('${next}')">Next</button><main></main>
     <script>
       const show = () => {
         const reply = document.createElement('div');
         Object.assign(reply, { id: 'reply', contentEditable: true });
-        document.querySelector('main').replaceChildren(location.pathname, reply);
+        document.querySelector('main').replaceChildren(location.hash.slice(1) || location.pathname, reply);
       };
       // As a mail program that notes what was read.
-      const go = (path) => (history.pushState(null, '', path), show(), fetch('/send', { method: 'POST', body: path }));
+      const go = (path) => {
+        if (path.startsWith('#')) location.hash = path;
+        else history.pushState(null, '', path);
+        show();
+        fetch('/send', { method: 'POST', body: path });
+      };
       onpopstate = show;
       show();
     </script>`;
-  await using site = await startTestSite({ '/anna': replies, '/send': 'Thanks' });
-  await using stage = await openTestTabs();
-  await stage.openWindow();
-  const { view } = await stage.open(`${site.origin}/anna`);
-  const write = async (field: string, text: string) => {
-    await view.focus();
-    await view.evaluate(`${field}.focus()`);
-    await view.insertText(text);
-  };
-  const reply = () => view.evaluate('[location.pathname, reply.textContent.trim()]');
-  await write('search', 'Anna');
-  await write('reply', TEXT);
-  await expect.poll(stage.leftPages).toContain(TEXT);
-  await view.evaluate('next.click()');
-  await view.evaluate('search.select()');
-  await view.insertText('B');
-  await view.evaluate('history.back()');
-  await expect.poll(reply).toEqual(['/anna', TEXT]);
-  // What is still there has the person's last word.
-  expect(await view.evaluate('search.value')).toBe('B');
+    await using site = await startTestSite({ '/anna': replies, '/mail': replies, '/send': 'Thanks' });
+    await using stage = await openTestTabs();
+    await stage.openWindow();
+    const { view } = await stage.open(site.origin + first);
+    const write = async (field: string, text: string) => {
+      await view.focus();
+      await view.evaluate(`${field}.focus()`);
+      await view.insertText(text);
+    };
+    const reply = () => view.evaluate('[reply.previousSibling.data, reply.textContent.trim()]');
+    await write('search', 'Anna');
+    await write('reply', TEXT);
+    await expect.poll(stage.leftPages).toContain(TEXT);
+    await view.evaluate('next.click()');
+    await view.evaluate('search.select()');
+    await view.insertText('B');
+    await view.evaluate('history.back()');
+    await expect.poll(reply).toEqual(['/anna', TEXT]);
+    // What is still there has the person's last word.
+    expect(await view.evaluate('search.value')).toBe('B');
 
-  await view.evaluate('fetch("/send", { method: "POST", body: reply.textContent }).then(() => next.click())');
-  await expect.poll(reply).toEqual(['/bert', '']);
-  await view.evaluate('history.back()');
-  await expect.poll(reply).toEqual(['/anna', '']);
-  await new Promise((resolve) => setTimeout(resolve, 500));
-  expect(await reply()).toEqual(['/anna', '']);
-});
+    await view.evaluate(
+      'fetch("/send", { method: "POST", body: reply.textContent }).then(() => next.click())',
+    );
+    await expect.poll(reply).toEqual(['/bert', '']);
+    await view.evaluate('history.back()');
+    await expect.poll(reply).toEqual(['/anna', '']);
+    await new Promise((resolve) => setTimeout(resolve, 500));
+    expect(await reply()).toEqual(['/anna', '']);
+  },
+);
 
 test.each(['open', 'closed'])(
   'a page that is deleted from the history goes from where an %s tab leads back, with its text',

@@ -365,14 +365,13 @@ export function createLeftPages(parts: {
       if (present) {
         // After a restart Back loads the page of that place by itself.
         const step = { url: present.url, documents: new Map(present.documents) };
-        if (!staysLoaded(url, present.url))
-          entry.past.set(
-            formerPlace,
-            withSent(
-              step,
-              lastTaken(tab).map(({ body }) => body),
-            ),
-          );
+        entry.past.set(
+          formerPlace,
+          withSent(
+            step,
+            lastTaken(tab).map(({ body }) => body),
+          ),
+        );
         present.url = url;
       }
       const page = pastPage(entry, url);
@@ -702,12 +701,6 @@ function notInUse(page: LeftPage): LeftPage {
 function unsentOf(page: LeftPage): LeftPage | undefined {
   const documents = changeFields(page, (fields) => fields.filter(({ sent, quiet }) => !sent && !quiet));
   return [...documents.values()].some(({ fields }) => fields.length > 0) ? { ...page, documents } : undefined;
-}
-
-/** Whether the engine goes from one address to the other within a document, whatever the history says. */
-function staysLoaded(from: string, to: string): boolean {
-  const [page] = to.split('#');
-  return to !== page && from.split('#')[0] === page;
 }
 
 function changeFields(
