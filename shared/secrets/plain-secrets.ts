@@ -39,6 +39,11 @@ const TOLD_FIRST = new RegExp(
   'giu',
 );
 const PASSWORD = `(?:${NAMES.password}|${NAMES.phrase})(?![ -]${OTHER_NOUNS})`;
+/** "The wifi password is Salt and Pepper 42": several words that are joined as in a sentence, with a number at their end. */
+const JOINED = new RegExp(
+  String.raw`(?<=(?i:${PASSWORD}|wi-?fi[ -]key)(?: (?:for|of|on|für|von|vom) [^.,:!?\n]{1,40}?)?(?::| to| into| auf| is| ist| lautet)? )(?:\p{Lu}\p{L}+(?: (?:and|und|on|in|of|by|at|am|im|an|auf|with|mit)(?: the| a| der| die| das| dem)? \p{Lu}\p{L}+)+|\p{Ll}+ (?:and|und) (?!pin|code|the|my|die|der|mein)\p{Ll}+) \d{1,4}(?=[.,;!?)]|\s*$|\s*\n| (?:and|und|then|dann) \p{Ll})`,
+  'gu',
+);
 /** "Set the password for the guest wifi to sunflower", "… to correct horse battery staple" */
 const SET_TO = new RegExp(
   String.raw`((?<!(?:the|my|den|das) )(?<!\p{L})(?:chang|set|updat|reset|switch|make|änder|setz|stell)[^.!?\n]{0,60}?${PASSWORD}(?= (?:to|into|for|of|on|at|in|from|here|there|auf|f(?:ü|ue)rs?|vo[nm]|beim?|i[nm]|zu|de[rs]|meine[rs]) )(?:(?! (?:and|und|then|dann|linked) )(?:[^.,;!?\n]|\.(?=\S))){0,80} (?:to|into|auf|zu) ["„“]?)(\p{L}[\p{L}-]{2,})(?=["'”.,;:!?)]*(?:\s|$))((?: (?!(?:and|und|then|dann) )[\p{L}\d'’-]+){0,11})`,
@@ -90,6 +95,7 @@ const FOLLOWS = new RegExp(
 
 export function maskPlainWords(text: string, mask: (secret: string) => string): string {
   const masked = text
+    .replace(JOINED, (phrase) => mask(phrase))
     .replace(TOLD_FIRST, (word) => (isRemark(word) ? word : mask(word)))
     .replace(SET_TO, (whole, lead, word, more, at, all) => {
       const start = at + lead.length;
