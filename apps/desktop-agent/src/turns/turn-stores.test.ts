@@ -12,7 +12,7 @@ import { createTurnStores } from './turn-stores.ts';
 
 test('after a restart a thread goes on with the task that waits and with what was seen', async () => {
   const rootDir = await mkdtemp(join(tmpdir(), 'turns-'));
-  onTestFinished(() => rm(rootDir, { recursive: true, force: true }));
+  onTestFinished(() => rm(rootDir, { recursive: true, force: true, maxRetries: 5 }));
   const profile = { rootDir, labelForService: String };
   const pendingTask = { action: 'send_email' as const, subject: 'Hi' };
   const before = createTurnStores(profile);
@@ -39,7 +39,7 @@ test('after a restart a thread goes on with the task that waits and with what wa
 
 test('who presses it on the page themselves is not asked for it again, and the AI knows that it was done', async () => {
   const rootDir = await mkdtemp(join(tmpdir(), 'turns-'));
-  onTestFinished(() => rm(rootDir, { recursive: true, force: true }));
+  onTestFinished(() => rm(rootDir, { recursive: true, force: true, maxRetries: 5 }));
   const turnStores = createTurnStores({ rootDir, labelForService: String });
   const stores = { ...turnStores, privateThreadStates: turnStores.threadStates };
   const order = async (mcpApproval: string) => {

@@ -28,7 +28,7 @@ beforeEach(async () => {
   permissions = createPermissions(rootDir, () => now);
 });
 
-afterEach(() => rm(rootDir, { recursive: true, force: true }));
+afterEach(() => rm(rootDir, { recursive: true, force: true, maxRetries: 5 }));
 
 const file = () => join(rootDir, 'data/permissions.local.json');
 

@@ -88,7 +88,7 @@ test.each([
   ['approve', expect.anything(), 'Approved'],
 ] as const)('a press beside spoken words waits for what they mean: %s', async (decision, taken, note) => {
   const rootDir = await mkdtemp(join(tmpdir(), 'spoken-'));
-  onTestFinished(() => rm(rootDir, { recursive: true, force: true }));
+  onTestFinished(() => rm(rootDir, { recursive: true, force: true, maxRetries: 5 }));
   const proposals = createProposals({ rootDir, announce() {}, settled: async () => {} });
   const { approvalToken } = (await proposals.propose(testStep('Mail', { voiceProposal: 'Send it?' })))
     .standing;
@@ -114,7 +114,7 @@ test.each([
 
 test('a spoken no waits for what was typed before it, and refuses nothing that has taken the place of the step', async () => {
   const rootDir = await mkdtemp(join(tmpdir(), 'spoken-'));
-  onTestFinished(() => rm(rootDir, { recursive: true, force: true }));
+  onTestFinished(() => rm(rootDir, { recursive: true, force: true, maxRetries: 5 }));
   const proposals = createProposals({ rootDir });
   const pendingTask = { action: 'send_email' } as const;
   const step = testStep('Mail', { voiceProposal: 'Send it?', pendingTask });
