@@ -49,8 +49,8 @@ export interface LiveView {
   keyboardFrom: number;
   /** When it was asked to take the keyboard, until it tells that it has. */
   calledAt: number;
-  /** It was given the keyboard of a window that nobody is in, and was too busy to tell so. */
-  tellsLate: boolean;
+  /** How often it was given the keyboard of a window that nobody is in, and was too busy to tell so. */
+  tellsLate: number;
   /** When it lost the keyboard, by the clock that all pages share. */
   lostAt: number;
   /** The embedded document in which the person writes, or wrote when the page lost the keyboard. */

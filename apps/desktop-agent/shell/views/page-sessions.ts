@@ -129,7 +129,7 @@ export function createPageSessions(views: OwnViews, windows: Pick<Windows, 'all'
     await own.whileLeft(async () => {
       isBack = await give();
       if (isBack) return;
-      live.tellsLate = !state.current.focused;
+      live.tellsLate = state.current.focused ? 0 : live.tellsLate + 1;
       // Its page takes itself for the one that the person types in.
       for (const other of views.live) if (other.own === own) changeFocus(other, false);
     });

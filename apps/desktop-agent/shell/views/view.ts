@@ -120,7 +120,7 @@ export async function createView(parts: ViewParts): Promise<LiveView> {
     keyboardIn: undefined,
     keyboardFrom: 0,
     calledAt: Number.NEGATIVE_INFINITY,
-    tellsLate: false,
+    tellsLate: 0,
     lostAt: Number.NEGATIVE_INFINITY,
     returning: Promise.resolve(),
     writtenIn: undefined,

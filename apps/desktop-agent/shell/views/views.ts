@@ -146,9 +146,9 @@ export function createViews({ engine, hub, folder, ownWindow, windows }: ViewsPa
     const { keyboardIn = frame } = live;
     if (change === 'focus') {
       if (frame.parent) live.writtenIn = frame;
-      const { tellsLate } = live;
-      live.tellsLate = false;
-      if (!tellsLate || !personIsElsewhere(live)) gotKeyboard(live, frame);
+      const isLate = live.tellsLate > 0 && personIsElsewhere(live);
+      live.tellsLate = isLate ? live.tellsLate - 1 : 0;
+      if (!isLate) gotKeyboard(live, frame);
     }
     // Of documents in different processes one may tell first that it has it, and only then the other that it lost it.
     else if (keyboardIn === frame || keyboardIn.detached) {
