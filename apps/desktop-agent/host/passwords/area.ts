@@ -119,7 +119,7 @@ export function create(host: Host): HostArea<Passwords> {
         return page !== undefined && (await controller?.reopen(page)) === true;
       },
     });
-    manager = connectPasswordManager(host, service, wantStorage);
+    manager = connectPasswordManager(host, service, wantStorage, hasFileProtectionOnly);
     if (!release.enabled) return;
 
     const { authorizedIpc: ipc } = bridge;

@@ -25,14 +25,13 @@ export function connectPasswordManager(
   host: Host,
   passwords: Passwords,
   wantStorage: () => void,
+  hasFileProtectionOnly: () => Promise<boolean>,
 ): PasswordVaultPage | undefined {
   const { areas, bridge, credentials, installation, nativeClipboard, preferences, processes, shell } = host;
   const { release, records, passwordStorageAvailable, authorizeWebsitePassword: authorize } = passwords;
   const isMac = process.platform === 'darwin';
   const activeProfile = () => host.profile.activeLocalProfileId;
   const enableStorage = () => void credentials.secureStorage.setup.enable();
-
-  const hasFileProtectionOnly = async () => (await shell.secrets.backend()) === 'key-file';
 
   const importCsv = createPasswordCsvImporter({
     available: () => release.enabled,

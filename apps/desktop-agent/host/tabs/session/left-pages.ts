@@ -365,13 +365,7 @@ export function createLeftPages(parts: {
       if (present) {
         // After a restart Back loads the page of that place by itself.
         const step = { url: present.url, documents: new Map(present.documents) };
-        entry.past.set(
-          formerPlace,
-          withSent(
-            step,
-            lastTaken(tab).map(({ body }) => body),
-          ),
-        );
+        entry.past.set(formerPlace, withSent(step, lastTaken(tab)));
         present.url = url;
       }
       const page = pastPage(entry, url);
@@ -438,8 +432,8 @@ export function createLeftPages(parts: {
     const tab = body && status < 300 ? tabThatSent(request) : undefined;
     if (!body || !tab) return;
     taken.set(tab, [...lastTaken(tab), { body, at: Date.now() }]);
-    const past = pagesOf.get(tab.id)?.past ?? [];
-    for (const [at, page] of past) pagesOf.get(tab.id)?.past.set(at, withSent(page, [body]));
+    const past = pagesOf.get(tab.id)?.past;
+    for (const [at, page] of past ?? []) past?.set(at, withSent(page, [{ body }]));
     if (!tab.typedInto) return;
     for (const frame of tab.view.frames) frame.call(notePageHasSaved, [body]).catch(() => {});
   }
@@ -670,11 +664,11 @@ function presentIn({ sending }: TabPages, page: LeftPage): LeftPage {
 }
 
 /** The page with what the site has got of it by one of these requests. */
-function withSent(page: LeftPage, bodies: readonly string[]): LeftPage {
-  if (bodies.length === 0) return page;
+function withSent(page: LeftPage, requests: readonly { readonly body: string }[]): LeftPage {
+  if (requests.length === 0) return page;
   const isSent = ({ value, changes = [] }: LeftField) => {
     const text = value || changes.map((change) => change.text).join(' ');
-    return text.length >= SHORTEST_SENT && bodies.some((body) => holdsWords(body, text));
+    return text.length >= SHORTEST_SENT && requests.some(({ body }) => holdsWords(body, text));
   };
   const documents = changeFields(page, (fields) =>
     fields.map((field) => (isSent(field) ? { ...field, sent: true } : field)),
