@@ -8,6 +8,8 @@ const CALENDAR_LOGIN = 'google_calendar_login_required';
 /** A result as the user is told it. One that only looks finished, but in truth waits for a sign-in, asks for that. */
 export function normalizeUserFacingResult(result: TaskResult): TaskResult {
   const { execution } = result;
+  // What it has of a sign-in is the answer's before it.
+  if (result.status === 'working' || execution?.state === 'interrupted') return result;
   if (execution?.reason === 'browser_login_required' && execution.needsLogin) return result;
 
   const pendingStep = membersOf(membersOf(execution?.run).pending).type;

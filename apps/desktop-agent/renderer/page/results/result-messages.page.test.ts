@@ -101,6 +101,12 @@ it('asks for the sign-in that a page wanted, whatever the result says of itself'
 
   const calendar = { execution: { run: { pending: { type: 'google_calendar_login_required' } } } };
   expect(normalizeUserFacingResult(calendar).execution?.loginService).toBe('Google Calendar');
+  for (const atWork of [
+    { ...calendar, status: 'working' },
+    { execution: { ...calendar.execution, state: 'interrupted' } },
+  ] as const) {
+    expect(normalizeUserFacingResult(atWork)).toBe(atWork);
+  }
   const plain = { status: 'completed', assistantMessage: 'A page_title: is a key.' };
   expect(normalizeUserFacingResult(plain)).toBe(plain);
 });

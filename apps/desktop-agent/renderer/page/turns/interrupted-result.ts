@@ -13,6 +13,10 @@ const OVER = {
   needsUserInput: undefined,
   nextActions: undefined,
   waitsAsApproved: undefined,
+  needsLogin: undefined,
+  recovery: undefined,
+  nativeSetup: undefined,
+  codexRepository: undefined,
 } satisfies Partial<TaskExecution>;
 
 /** What stands where the answer of a turn would be that ended with the runtime. */
@@ -73,14 +77,14 @@ export async function lostTurnResult(
 }
 
 /**
- * A follow-up begins with what the answer before it was: that has ended, or waits for a button. Only words can have been
+ * A follow-up begins with what the answer before it was: that has ended, or waits for a button or a sign-in. Only words can have been
  * the go-ahead for anything else.
  */
 function isOfAnswerBefore(
   { ok, needsUserInput, needsLogin, reason }: NonNullable<TaskResult['execution']>,
   messages: readonly ConversationMessage[],
 ): boolean {
-  const isOpen = needsLogin || (needsUserInput && reason !== 'permission_required');
+  const isOpen = needsUserInput && !needsLogin && reason !== 'permission_required';
   const asksAnew = messages.at(-1)?.role === 'user' && messages.some(({ role }) => role === 'assistant');
   return asksAnew && typeof ok === 'boolean' && !isOpen;
 }

@@ -190,6 +190,7 @@ it.each([
   ['what goes on as it was approved', { ok: false, waitsAsApproved: true, nextActions: [GO_ON] }, true],
   ['a question for leave', { action: 'create_workspace_file', ok: false, needsUserInput: true }, false],
   ['a card', { action: 'send_email', ok: false, needsUserInput: true, reason: 'permission_required' }, true],
+  ['a sign-in', { action: 'send_email', ok: false, needsUserInput: true, needsLogin: true }, true],
 ])(
   'a follow-up to %s that was interrupted can be asked for again unless it may have been the go-ahead',
   async (_what, execution, isRepeatable) => {
@@ -204,7 +205,7 @@ it.each([
     const again = isRepeatable ? { retryable: true, executableCommand: 'And to Ada?' } : {};
     expect(saved).toMatchObject([{ result: { execution: { ...again, ok: false } } }]);
     expect(JSON.stringify(saved).includes('retryable')).toBe(isRepeatable);
-    expect(JSON.stringify(saved)).not.toMatch(/outcomeUnknown|waitsAsApproved|login_complete/);
+    expect(JSON.stringify(saved)).not.toMatch(/outcomeUnknown|waitsAsApproved|login_complete|needsLogin/);
   },
 );
 
