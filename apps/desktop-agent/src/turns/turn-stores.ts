@@ -45,10 +45,10 @@ export function createTurnStores(
     settled: settleTask,
   });
   /** Ends the waiting of a task for this step, and that of the to-do that it works on. */
-  async function settleTask(standing: ProposalStanding): Promise<void> {
+  async function settleTask(standing: ProposalStanding, wasUnderWay = false): Promise<void> {
     let settled: TaskHistoryEntry | null = null;
     await history.changeTaskHistory(standing.threadId, (entry) => {
-      settled = withSettledProposal(entry, standing);
+      settled = withSettledProposal(entry, standing, wasUnderWay);
       return settled;
     });
     if (settled) await fromAreas.taskSettled?.(standing);

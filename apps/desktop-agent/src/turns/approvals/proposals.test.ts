@@ -20,6 +20,8 @@ let rootDir: string;
 let now: number;
 let changes: ProposalChange[];
 let settled: ProposalStanding[];
+/** What stands in a conversation that had gone on with a question since the proposal. */
+let answered: TaskHistoryEntry['messages'] | undefined;
 
 beforeEach(async () => {
   rootDir = await mkdtemp(join(tmpdir(), 'proposals-'));
@@ -35,7 +37,12 @@ const start = (): Proposals =>
     rootDir,
     now: () => now,
     announce: (change) => changes.push(change),
-    settled: async (standing) => settled.push(standing),
+    settled: async (standing, wasUnderWay) => {
+      settled.push(standing);
+      const result = { execution: { ok: true } };
+      const entry = { messages: [], result } as unknown as TaskHistoryEntry;
+      answered = withSettledProposal(entry, standing, wasUnderWay)?.messages;
+    },
   });
 
 const stateOf = async (proposals: Proposals, token: string) => (await proposals.standing(token))?.state;
@@ -81,6 +88,7 @@ test('a step under way when the process ended has perhaps happened, and is never
       ),
     },
   ]);
+  expect(answered).toMatchObject([{ role: 'assistant', text: settled[0]?.note }]);
   expect(await proposals.readPendingTask('thread-1')).toBeNull();
   expect(await proposals.take(approvalToken)).toBeNull();
 });

@@ -141,8 +141,11 @@ export interface ProposalsOptions {
   readonly rootDir: string;
   /** Hears of every proposal that is made or changes. */
   readonly announce?: (change: ProposalChange) => void;
-  /** Writes down how a proposal ended of which no turn tells, before anybody hears of it. */
-  readonly settled?: (standing: ProposalStanding) => Promise<unknown>;
+  /**
+   * Writes down how a proposal ended of which no turn tells, before anybody hears of it. `wasUnderWay`: when the last
+   * process ended.
+   */
+  readonly settled?: (standing: ProposalStanding, wasUnderWay?: boolean) => Promise<unknown>;
   readonly now?: () => number;
   readonly createToken?: () => string;
 }
@@ -209,9 +212,10 @@ export function createProposals(options: ProposalsOptions): Proposals {
       thread.pendingTask = proposedTasksOf(thread).at(-1) ?? null;
       await save(threadId).catch(logFailure);
     }
+    const settledUnderWay = (standing: ProposalStanding) => settled(standing, true);
     for (const proposal of kept) {
       const { state } = proposal.standing;
-      if (state === 'runs') await end(proposal, proposal.confirmed ? 'done' : 'unknown', settled);
+      if (state === 'runs') await end(proposal, proposal.confirmed ? 'done' : 'unknown', settledUnderWay);
       if (state === 'waits' && (!proposal.step || isLate(proposal))) await end(proposal, 'expired', settled);
     }
   }

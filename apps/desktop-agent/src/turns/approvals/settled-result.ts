@@ -9,14 +9,16 @@ import { withAnswer } from './with-answer.ts';
 
 /**
  * A saved task once a step that it asked about was not carried out, or perhaps was. Else its saved result would ask
- * again. Null when the task has moved on.
+ * again. Null when the task has moved on, unless the step was under way when the process ended: nobody else tells of it.
  */
 export function withSettledProposal(
   entry: TaskHistoryEntry,
   standing: ProposalStanding,
+  wasUnderWay = false,
 ): TaskHistoryEntry | null {
   const asked = askedIn(entry, standing.approvalToken);
-  if (!asked) return null;
+  if (!asked)
+    return wasUnderWay ? { ...entry, messages: withAnswer(entry.messages, standing.note ?? '') } : null;
   const result = settledResult(standing, asked);
   const messages: ConversationMessage[] = withAnswer(entry.messages, result.assistantMessage);
   return { ...entry, result, messages };
