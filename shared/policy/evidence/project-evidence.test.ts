@@ -74,6 +74,23 @@ test('sends small results whole and describes large ones', () => {
   ]);
 });
 
+test('of a long text that is read in pieces, the piece just read is always sent whole', () => {
+  const piece = {
+    tool: PROVIDER_EVIDENCE_TOOL,
+    arguments: { resultRef: 'result-0', path: '/content/0/text', offset: 100_000 },
+    result: {
+      path: '/content/0/text',
+      type: 'string',
+      offset: 100_000,
+      ...result(2_000),
+      nextOffset: 102_000,
+    },
+  };
+  const pieces = Array.from({ length: 120 }, () => piece);
+  for (let read = 1; read <= pieces.length; read++)
+    expect(included(pieces.slice(0, read))).toContain(read - 1);
+});
+
 test('chooses what fits by class, then by age', () => {
   const transcript = [call('sites', 3_000), call('read', 3_000), call('read', 3_000)];
   const options = { prerequisiteTools: ['sites'], maximumBytes: 4_500 };

@@ -39,11 +39,16 @@ export function projectProviderEvidence(
   const entries = listOf(transcript).map(membersOf);
   const prerequisites = new Set<unknown>(prerequisiteTools);
 
-  const projected = smallestProjection(entries, limits, cap);
+  const mayBeWhole = ({ tool, result }: JsonRecord) =>
+    evidenceBytes(result) <= inlineLimit(tool, limits, prerequisites);
+  const newest = entries.at(-1);
+  // Whoever reads a long text in pieces must see the piece just read, whatever is told of the ones before.
+  const room = newest && !wasProjected(newest) && mayBeWhole(newest) ? evidenceBytes(newest.result) : 0;
+  const projected = smallestProjection(entries, limits, cap, room);
   let size = evidenceBytes(projected);
   for (const index of inliningOrder(entries, limits, prerequisites)) {
     const entry = entries[index]!;
-    if (evidenceBytes(entry.result) > inlineLimit(entry.tool, limits, prerequisites)) continue;
+    if (!mayBeWhole(entry)) continue;
     const whole = { ...projected[index]!, resultIncluded: true, result: entry.result ?? null };
     const grown = size + evidenceBytes(whole) - evidenceBytes(projected[index]);
     if (grown > cap) continue;
@@ -53,17 +58,19 @@ export function projectProviderEvidence(
   return projected;
 }
 
+/** Every result as it is described, with previews when these leave that much room. */
 function smallestProjection(
   entries: readonly JsonRecord[],
   limits: ProviderEvidencePolicy,
   cap: number,
+  room: number,
 ): ProjectedEvidence[] {
   const described = entries.map((entry, index) =>
     wasProjected(entry)
       ? { ...entry, result: boundOmission(membersOf(entry.result), limits) }
       : withoutResult(entry, index, limits),
   );
-  if (evidenceBytes(described) <= cap) return described;
+  if (evidenceBytes(described) <= cap - room) return described;
 
   const bare = described.map((entry) => {
     const { preview: _, ...result } = membersOf(entry.result);

@@ -1360,6 +1360,8 @@ test.each([
   ['Thanks, Postbox!', 'You are welcome.', undefined],
   ['Add rice to my list in Postbox', 'Which list do you mean?', undefined],
   ['Tell me a joke', 'A horse walks into a bar.', undefined],
+  ['Fix this: curl https://api.postbox.com/v1/orders', 'Add the key: `curl -H …`', undefined],
+  ['Write a greeting to ada@postbox.example', 'Hello Ada!', undefined],
 ])('an order to a connected app is not carried out by words: %s %s', (message, answer, fault) => {
   const facts: JsonRecord = { ...everything, message, mcpConnections: [{ id: '1', label: 'Postbox' }] };
   if (!fault) return expect(plan({ answer }, facts)).toMatchObject({ inline_answer: answer });
@@ -2246,13 +2248,16 @@ test.each<[string, string, JsonRecord, string]>([
   ['no text, please', 'edit', { id: 3, body: null, changes: { plan: 'single' } }, ''],
   ['what was there before?', 'read', { id: 3 }, ''],
   ['and pin no. 4', 'edit', { id: 4, pinned: true }, ''],
+  ['no, on the garden board', 'edit', { name: 'Party' }, ''],
 ])('a call that is changed by "%s" loses nothing else unasked', (request, tool, args, left) => {
   const proposedCall = {
+    service: 'Board',
     tool: 'edit',
     arguments: { id: 3, body: '5 pm', note: '', changes: { plan: 'single' } },
   };
   const facts = {
     request,
+    provider: request.includes('garden') ? 'Garden' : 'Board',
     tools: [{ name: 'edit' }, { name: 'read' }],
     context: { proposedCall, takesPlace: !request.startsWith('and') },
   };

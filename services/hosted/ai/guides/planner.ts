@@ -1823,6 +1823,9 @@ function isNowhere(step: Step, facts: Facts): boolean {
   return isUnknown && listOf(facts.mcpConnections).length > 0;
 }
 
+/** An app's name in one of these orders nothing from the app. */
+const WEB_OR_MAIL_ADDRESS = /\bhttps?:\/\/\S+|\S+@\S+/giu;
+
 /** The connected app that an order names, when it is answered with no more than a remark. */
 function appOrderedInVain(answer: string, facts: Facts): string | undefined {
   const wordsOf = (text: string) =>
@@ -1830,7 +1833,7 @@ function appOrderedInVain(answer: string, facts: Facts): string | undefined {
       .toLowerCase()
       .replace(/[^\p{L}\p{N}]+/gu, ' ')
       .trim()} `;
-  const asked = wordsOf(textOf(facts.message));
+  const asked = wordsOf(textOf(facts.message).replace(WEB_OR_MAIL_ADDRESS, ' '));
   return listOf(facts.mcpConnections)
     .map(membersOf)
     .flatMap(({ label, aliases }) => [labelWithoutAddress(textOf(label)), ...listOf(aliases).map(textOf)])

@@ -410,10 +410,12 @@ function callOf({ tool: name, arguments: args }: Call, { tools }: AnyFacts) {
 }
 
 /** What the call that waits has and its new version lacks. "Pin it, too" makes many models give only the pin. */
-function leftOut({ tool: name, arguments: args }: Call, { request, context }: AnyFacts): string[] {
+function leftOut({ tool: name, arguments: args }: Call, { request, provider, context }: AnyFacts): string[] {
   const { proposedCall, takesPlace, userRequest } = membersOf(context);
   const before = membersOf(proposedCall);
-  if (!takesPlace || before.tool !== name) return [];
+  // Two apps may have a tool of one name, and each its own arguments for it.
+  const isOfOtherApp = Boolean(before.service && provider) && before.service !== provider;
+  if (!takesPlace || before.tool !== name || isOfOtherApp) return [];
   return missingIn(membersOf(args), membersOf(before.arguments), textOf(userRequest) || textOf(request));
 }
 

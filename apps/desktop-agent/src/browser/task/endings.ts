@@ -53,8 +53,7 @@ export function askUser(
 ): TaskExecution {
   if (run.committed) {
     // The site may have refused it, and the message be about that. Or the person has not let the page go.
-    const warning =
-      'The approved action ran once, but I can’t tell whether it went through. Check the page before starting another attempt.';
+    const warning = 'The approved action ran once. Check the page before starting another attempt.';
     return stop(run, 'browser_commit_unverified', `${message}\n\n${warning}`);
   }
   const { action, goal, page } = run;

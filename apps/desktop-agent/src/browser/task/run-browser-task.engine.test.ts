@@ -189,7 +189,7 @@ test.each<[string, Move, string?]>([
   [
     'a plan that gives up',
     () => ({ status: 'blocked', effect: 'blocked', message: 'I could not send it.' }),
-    'I could not send it.\n\nThe approved action ran once, but I can’t tell whether it went through.',
+    'I could not send it.\n\nThe approved action ran once. Check the page before',
   ],
 ])('after the commitment %s ends the task with an unknown outcome', async (_, next, told = '') => {
   await using task = await openTask(FORM, [click('commit', 'Send'), next], () => ({
