@@ -393,7 +393,7 @@ test.each([
     const { message } = await task.approve(await task.run());
     expect(sent).toEqual(letters);
     expect(stay).toHaveBeenCalledTimes(note ? 1 : 0);
-    expect(message).toContain('can’t tell whether it went through');
+    expect(message).toContain('The approved action ran once');
   },
 );
 
