@@ -62,13 +62,15 @@ export interface PageSessions {
   drive(view: PageView): () => void;
   /** Waits while something that the person has typed is on its way from one view of the window to another. */
   untilTyped(view: PageView, limitMs: number): Promise<void>;
+  /** Gives the view the keyboard for automation, and not for the person. */
+  takeKeyboard(view: PageView): Promise<void>;
   /** Whether a dialog or menu has the keyboard of the view's window. Behind it no view gets that. */
   isBehindPanel(view: PageView): boolean;
   /** Keeps every key but the loan's from the view's documents, until the keyboard is given back. */
   catchStrayKeys(view: PageView, owner: PageView, loan: KeyboardLoan): Promise<LentKeyboard>;
   /** While the person is in another window: the view that has the keyboard of this one's when they come back. */
   heir(view: PageView): Promise<PageView | undefined>;
-  /** While the person is in another application: the view of this window that they were in last. */
+  /** While no view tells that it has the keyboard, as when the person is in another application: where they were last. */
   leftView(view: PageView): Promise<PageView | undefined>;
   /** Gives the keyboard to the heir, unless the person has come back and gone on elsewhere in the window. */
   leaveKeyboardTo(view: PageView): Promise<void>;

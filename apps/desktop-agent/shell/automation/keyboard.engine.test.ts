@@ -9,6 +9,7 @@ import { createPanels } from '../system/panels/panels.ts';
 import { hasTestDesktop, startTestDesktop, xdotool } from '../testing/test-desktop.ts';
 import { startTestCore, startTestShell } from '../testing/test-shell.ts';
 import { startTestSite } from '../testing/test-site.ts';
+import type { PageView } from '../types/index.ts';
 import { createAutomation } from './automation.ts';
 
 /** The person's own page, which has the keyboard, and one of automation's, hidden in the same window. */
@@ -37,6 +38,8 @@ async function openBoth(mine: string, theirs: string) {
   return {
     person: window.page,
     hidden,
+    core,
+    site,
     dialogs: createDialogs(createPanels({ ...core.parts, ...core.internals })),
     framePage: framePages.any(window),
     page: (await chromium.connectOverCDP(endpoint.url)).contexts()[0]!.pages()[0]!,
@@ -202,6 +205,42 @@ test('a list that the person has open stays open while automation wants to type'
   await page.press('#a', 'x');
   expect(await page.inputValue('#a')).toBe('x');
 });
+
+test.for([
+  ['by a key', (view: PageView) => view.receiveTyping()],
+  ['by a button', (view: PageView) => view.focus()],
+] as const)(
+  'a person who goes on to another page %s while automation types writes there',
+  async ([, goTo]) => {
+    const field = '<input style="position: fixed; inset: 0">';
+    const { person, page, typeMine, core, site } = await openBoth(field, field);
+    const bounds = { x: 0, y: 200, width: 300, height: 200 };
+    const other = await core.parts.views.create({
+      window: person.window,
+      partition: 'other',
+      visible: true,
+      bounds,
+    });
+    await other.load(`${site.origin}/mine`);
+    for (const view of [other, person]) await view.pointer({ type: 'click', x: 20, y: 10 });
+    const written = (view: PageView) => view.evaluate('document.querySelector("input").value');
+    const theirs = '0123456789'.repeat(3);
+    const typing = page.getByRole('textbox').pressSequentially(theirs);
+    const mine = new Map([
+      [person, ''],
+      [other, ''],
+    ]);
+    for (const [index, word] of ['one', 'two', 'three', 'four', 'five', 'six'].entries()) {
+      const view = index % 2 ? person : other;
+      await goTo(view);
+      await typeMine(word);
+      mine.set(view, mine.get(view) + word);
+      await expect.poll(() => Promise.all([...mine.keys()].map(written))).toEqual([...mine.values()]);
+    }
+    await typing;
+    expect(await page.getByRole('textbox').inputValue()).toBe(theirs);
+  },
+);
 
 test("automation's keys are no shortcuts of a person who is elsewhere", async () => {
   const { hidden, page } = await openBoth('<input style="position: fixed; inset: 0">', '<input id="a">');

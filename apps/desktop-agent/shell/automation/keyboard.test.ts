@@ -23,6 +23,7 @@ function shareWindow(
     leaveKeyboardTo: async () => {},
     leftView: async () => undefined,
     untilTyped: async () => {},
+    takeKeyboard: focus,
     catchStrayKeys,
   });
   return { keyboard, view, focus };
@@ -108,6 +109,7 @@ test("a key that waits long in a window that the person has left doesn't make au
     leaveKeyboardTo,
     leftView: async () => undefined,
     untilTyped: async () => {},
+    takeKeyboard: (view) => view.focus(),
     catchStrayKeys: async () => Promise.reject(new Error('Nobody types here.')),
   });
   await keyboard.lend(view, async () => {});

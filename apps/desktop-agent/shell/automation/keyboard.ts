@@ -29,12 +29,6 @@ interface Begun<Result> {
 }
 
 /**
- * How long after a loan it is uncertain who has the keyboard. Views tell a moment late that they have got or
- * lost the keyboard.
- */
-const SETTLED_MS = 150;
-
-/**
  * The longest that a page may keep a lent keyboard. A page that does not answer keeps the keyboard, and the
  * next step, no longer than this.
  */
@@ -64,14 +58,18 @@ export function createKeyboard(
   views: Views,
   sessions: Pick<
     PageSessions,
-    'catchStrayKeys' | 'heir' | 'isBehindPanel' | 'leaveKeyboardTo' | 'leftView' | 'untilTyped'
+    | 'catchStrayKeys'
+    | 'heir'
+    | 'isBehindPanel'
+    | 'leaveKeyboardTo'
+    | 'leftView'
+    | 'takeKeyboard'
+    | 'untilTyped'
   >,
 ): Keyboard {
   const inTurn = createSequence();
   /** Settles when all that has come so far is done. */
   let done: Promise<unknown> = Promise.resolve();
-  let owner: PageView | undefined;
-  let returnedAt = Number.NEGATIVE_INFINITY;
   /** By window that the person is not in: who had its keyboard before automation came. */
   const unnoticed = new Map<ShellWindow, { readonly heir: PageView; timer?: NodeJS.Timeout }>();
 
@@ -118,24 +116,19 @@ export function createKeyboard(
     await sessions.untilTyped(view, RETURN_LIMIT_MS);
     // What was typed has opened a dialog.
     if (sessions.isBehindPanel(view)) return borrow(view, work, until, key);
-    // While the person was in automation's own view nothing was lent, and they may just have gone on to another. Or they
-    // have just come there.
-    const isSettling = owner !== view && !view.state.focused && performance.now() - returnedAt <= SETTLED_MS;
-    if (!isSettling || owner?.window !== view.window)
-      owner =
-        views.all.find(({ window, state }) => window === view.window && state.focused) ??
-        (await sessions.leftView(view));
+    const owner =
+      views.all.find(({ window, state }) => window === view.window && state.focused) ??
+      (await sessions.leftView(view));
     // The person may be closing the tab that has it.
     const lent = owner && owner !== view ? await takeFrom(owner, view, key).catch(ignoreGone) : undefined;
     try {
       for (let misses = 0; ; misses++) {
-        await focusKeepingCaret(view);
+        await focusKeepingCaret(view, sessions);
         const begun = await begin(work);
         if (misses === MOST_MISSES || !(await lent?.hasMissed())) return begun;
       }
     } finally {
-      if (lent && !owner?.state.closed) await settledSoon(lent.giveBack(), RETURN_LIMIT_MS);
-      returnedAt = performance.now();
+      if (lent) await settledSoon(lent.giveBack(), RETURN_LIMIT_MS);
       // The person has gone to another window meanwhile.
       if (owner && (await sessions.heir(owner).catch(ignoreGone)))
         await sessions.leaveKeyboardTo(owner).catch(ignoreGone);
@@ -167,7 +160,7 @@ export function createKeyboard(
     unnoticed.set(window, loan);
     clearTimeout(loan.timer);
     try {
-      await focusKeepingCaret(view);
+      await focusKeepingCaret(view, sessions);
       return await begin(work);
     } finally {
       // They may have come back in this moment.
@@ -222,11 +215,14 @@ async function isChoosing({ frames }: PageView): Promise<boolean> {
  * Gives the view the keyboard, and keeps the caret where it is. A view that gets the keyboard gives it to its
  * main frame, and the field in an embedded one loses the caret.
  */
-async function focusKeepingCaret(view: PageView): Promise<void> {
+async function focusKeepingCaret(
+  view: PageView,
+  sessions: Pick<PageSessions, 'takeKeyboard'>,
+): Promise<void> {
   const frame = await frameWithCaret(view);
   // A busy frame does both later, in this order.
   if (frame) await settledSoon(frame.call(holdCaret, []));
-  await view.focus();
+  await sessions.takeKeyboard(view);
   if (frame) await settledSoon(frame.call(restoreCaret, []));
 }
 

@@ -1,6 +1,7 @@
 import type { DocumentAnswer, PageGate } from '../internals.ts';
 import type { NavigationRequest, Off } from '../types/index.ts';
 import type { LiveView } from './live-view.ts';
+import { untilKeyboardIsBack } from './loans.ts';
 import type { Leaving } from './questions.ts';
 import { untilShortcutIsHeard } from './typing-ahead.ts';
 
@@ -29,7 +30,7 @@ export function createDocumentGate(live: LiveView, leaving: Leaving): DocumentGa
   async function judge(answer: DocumentAnswer): Promise<'refused' | undefined> {
     const location = answer.headers.find(([name]) => name.toLowerCase() === 'location')?.[1];
     const url = isRedirect(answer) && location ? URL.parse(location, answer.url)?.href : undefined;
-    if (!url) await untilShortcutIsHeard(live);
+    if (!url) await Promise.all([untilShortcutIsHeard(live), untilKeyboardIsBack(live)]);
     if (!url || WEB.test(url)) return undefined;
     // For another program's address the engine would put its error page in the place of the document.
     live.events.emit('outside-link', { url, frame: live.frames.main });

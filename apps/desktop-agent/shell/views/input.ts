@@ -95,8 +95,8 @@ export async function sendKey(session: EngineSession, stroke: KeyStroke, locatio
 }
 
 /** Gives the view the keyboard if it hasn't got it: keys would never reach it. */
-async function takeKeyboard({ state, view }: LiveView): Promise<void> {
-  if (!state.current.focused) await view.focus();
+async function takeKeyboard(live: LiveView): Promise<void> {
+  if (!live.state.current.focused) await live.takeKeyboard();
 }
 
 function describeKey(stroke: KeyStroke) {

@@ -34,6 +34,8 @@ export interface LiveView {
   readonly targetId: string;
   /** Only the shell knows of it. */
   readonly helper: boolean;
+  /** Gives it the keyboard at once, also while that is lent. */
+  takeKeyboard(): Promise<void>;
   /** Its page can be spoken to. */
   readonly ready: boolean;
   /** Sessions of the page and of its frames with a process of their own. */

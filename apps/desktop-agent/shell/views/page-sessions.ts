@@ -6,8 +6,9 @@ import type { KeyboardLoan } from '../pages/keys.in-page.ts';
 import type { PageView, ShellWindow, Windows } from '../types/index.ts';
 import type { FrameCommands } from '../windows/frame-page.in-page.ts';
 import type { LiveView } from './live-view.ts';
+import { takeLentKeyboard } from './loans.ts';
 import { catchStrayKeys, isKeyboardKept } from './stray-keys.ts';
-import { takeKeyboard, untilTyped } from './typing-ahead.ts';
+import { isUnderWay, takeKeyboard, untilTyped } from './typing-ahead.ts';
 import { changeFocus, isJustCalled, type OwnViews } from './views.ts';
 
 /**
@@ -116,10 +117,14 @@ export function createPageSessions(views: OwnViews, windows: Pick<Windows, 'all'
    * Waits for the person's page that has just been given the keyboard. One that is busy tells late, and the frame page
    * would then take the keyboard back from whoever has it by that time.
    */
-  async function untilCalledTells({ own }: LiveView): Promise<void> {
+  async function untilCalledTells(live: LiveView): Promise<void> {
+    while (isAnyCalled(live)) await sleep(LOOK_AGAIN_MS);
+  }
+
+  function isAnyCalled({ own }: LiveView): boolean {
     const isCalled = (live: LiveView) =>
       live.own === own && live.pretenders === 0 && live.state.current.visible && isJustCalled(live);
-    while (own.window.state.focused && views.live.some(isCalled)) await sleep(LOOK_AGAIN_MS);
+    return own.window.state.focused && views.live.some(isCalled);
   }
 
   /** Gives a view the keyboard while the person is elsewhere. `give` tells whether they have come back meanwhile. */
@@ -149,10 +154,15 @@ export function createPageSessions(views: OwnViews, windows: Pick<Windows, 'all'
     drive: (view: PageView) => liveOf(view).leaving.drive(),
     async untilTyped(view: PageView, limitMs: number) {
       const live = liveOf(view);
-      await untilTyped(live, limitMs);
-      await untilCalledTells(live);
-      await live.returning;
+      const end = performance.now() + limitMs;
+      // They may go on in the middle of it.
+      do {
+        await untilTyped(live, end - performance.now());
+        await untilCalledTells(live);
+        await live.returning;
+      } while ((isUnderWay(live) || isAnyCalled(live)) && performance.now() < end);
     },
+    takeKeyboard: (view: PageView) => takeLentKeyboard(liveOf(view)),
     isBehindPanel: ({ window }: PageView) => isKeyboardKept(window),
     async catchStrayKeys(view: PageView, owner: PageView, loan: KeyboardLoan) {
       const live = liveOf(owner);
@@ -161,7 +171,6 @@ export function createPageSessions(views: OwnViews, windows: Pick<Windows, 'all'
       return isLeft ? { ...lent, giveBack: () => giveUnnoticed(live, lent.giveBack) } : lent;
     },
     async leftView(view: PageView) {
-      if (windows.focused) return undefined;
       const left = await liveOf(view).own.link.call(leftInFrame);
       // One that automation works in, too, never tells that it has the keyboard again.
       return views.live.find(({ id, pretenders }) => String(id) === left && pretenders === 0)?.view;

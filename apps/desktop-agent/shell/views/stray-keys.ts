@@ -4,10 +4,11 @@ import type { KeyboardLoan } from '../pages/keys.in-page.ts';
 import { keyboardLoanProgram, LOAN_IS_USED } from '../pages/page-program.ts';
 import type { ShellWindow } from '../types/index.ts';
 import type { LiveView } from './live-view.ts';
+import { beginLoan, claimKeyboard, hasEndedSince, type Loan } from './loans.ts';
 import {
   followPress,
   hearTypedAhead,
-  noteLoan,
+  receiverOf,
   returnCaught,
   type StrayKey,
   type StrayPlace,
@@ -24,19 +25,19 @@ export interface LentKeyboard {
    */
   hasMissed(): Promise<boolean>;
   /**
-   * Gives the keyboard back to its owner, who then gets all keys that went astray before any new one. Tells whether there
-   * were any.
+   * Gives the keyboard back to its owner, or to where they have gone meanwhile. There they get all keys that went astray
+   * before any new one. Tells whether there were any.
    */
   giveBack(): Promise<boolean>;
 }
 
 interface Catcher {
-  readonly live: LiveView;
-  readonly loan: KeyboardLoan;
+  readonly loan: Loan;
+  /** The one that automation presses, if any. */
+  readonly key: string | null;
   readonly strokes: StrayKey[];
-  /** The loan's key, where the frame page has heard it: automation's or the person's. */
+  /** The loan's key, where another page has heard it: automation's or the person's. */
   readonly sameKeys: StrayKey[];
-  isReturning?: boolean;
 }
 
 /** How many panels each window has open. What is typed there is for them alone. */
@@ -57,12 +58,12 @@ const catchers = new WeakMap<LiveView['own'], Catcher>();
 export async function catchStrayKeys(
   live: LiveView,
   owner: LiveView,
-  loan: KeyboardLoan,
+  terms: KeyboardLoan,
 ): Promise<LentKeyboard> {
-  const catcher: Catcher = { live, loan, strokes: [], sameKeys: [] };
+  const loan = beginLoan(live, receiverOf(live.own) ?? owner);
+  const catcher: Catcher = { loan, key: terms.key, strokes: [], sameKeys: [] };
   catchers.set(live.own, catcher);
-  noteLoan(live, loan.until);
-  const told = Promise.allSettled(live.frames.all.map((frame) => frame.evaluate(keyboardLoanProgram(loan))));
+  const told = Promise.allSettled(live.frames.all.map((frame) => frame.evaluate(keyboardLoanProgram(terms))));
   await Promise.race([told, sleep(LOAN_PATIENCE_MS, undefined, { ref: false })]);
   return {
     async hasMissed() {
@@ -71,16 +72,18 @@ export async function catchStrayKeys(
       const [first, ...others] = catcher.sameKeys.splice(0);
       if (!first) return false;
       const isMissed = !(await hasHadKey(live, !first.isOfLoan));
+      if (!isMissed) catcher.strokes.push(first);
+      // Automation presses it once more. The page that kept it, where the person has just clicked, lets go of it all the same.
+      else if (first.stray && !first.isOfLoan) catcher.strokes.push({ ...first, key: 'Unidentified' });
       // The other one was the person's.
-      catcher.strokes.push(...(isMissed ? others : [first, ...others]));
+      catcher.strokes.push(...others);
       if (isMissed && first.isOfLoan) await live.returning;
       // The engine would leave it there.
       else if (isMissed) await live.own.link.command('focus', live.key, false).catch(ignoreGone);
       return isMissed;
     },
     async giveBack() {
-      catcher.isReturning = true;
-      await returnCaught(live, owner, catcher.strokes);
+      await returnCaught(loan, catcher.strokes).finally(loan.end);
       if (catchers.get(live.own) === catcher) catchers.delete(live.own);
       return catcher.strokes.length > 0;
     },
@@ -93,9 +96,13 @@ export async function catchStrayKeys(
  */
 export function hearPress(live: LiveView, pressedAt: number): void {
   const lent = catchers.get(live.own);
-  // Without a key it may be automation's own press.
-  const isPersons = lent?.live === live && lent.loan.key !== null;
-  if (isPersons && !lent.isReturning) lent.strokes.push({ key: '', pressedIn: live, pressedAt });
+  // Without a key it may be automation's own press, as any is in a page that nobody sees.
+  const isPersons =
+    lent !== undefined && live.state.current.visible && (lent.loan.to !== live || lent.key !== null);
+  if (isPersons && lent.loan.state !== 'returning') void claimKeyboard(live);
+  // Its page was slow to tell, and the keyboard has gone back to where they were before.
+  else if (!lent && live.pretenders === 0 && hasEndedSince(live, pressedAt))
+    live.view.focus().catch(ignoreGone);
   else followPress(live, pressedAt, isPersons);
 }
 
@@ -113,11 +120,13 @@ async function hasHadKey({ frames }: LiveView, mayHaveHadIt: boolean): Promise<b
 /** Takes in a key that came to a view, or to the frame page of its window, and was not meant for it. */
 export function hearStrayKey(live: LiveView, stroke: StrayKey, at: StrayPlace): void {
   const lent = catchers.get(live.own);
-  const catcher = lent?.isReturning ? undefined : lent;
+  const catcher = lent?.loan.state === 'lent' ? lent : undefined;
   // Whoever has pressed it does so again.
   if (stroke.isOfLoan) catcher?.sameKeys.unshift(stroke);
-  else if (!catcher || (at === 'view' && catcher.live !== live)) hearTypedAhead(live, stroke, at);
-  // The frame page cannot tell automation's key from the person's, and that one must never reach the person's page.
-  else if (at !== 'view' && stroke.key === catcher.loan.key) catcher.sameKeys.push(stroke);
+  else if (!catcher) hearTypedAhead(live, stroke, at);
+  // Only the page that it is lent to can tell automation's key from the person's, and theirs must never have that one.
+  else if (stroke.key === catcher.key && !(at === 'view' && catcher.loan.to === live))
+    catcher.sameKeys.push(stroke);
+  else if (at === 'view' && catcher.loan.to !== live) hearTypedAhead(live, stroke, at);
   else catcher.strokes.push(stroke);
 }

@@ -5,10 +5,12 @@ import type { ReportedKey } from '../pages/keys.in-page.ts';
 import { keepKeysProgram } from '../pages/page-program.ts';
 import type { Frame } from '../types/index.ts';
 import type { LiveView } from './live-view.ts';
+import { beginLoan, claimKeyboard } from './loans.ts';
 import {
   beginTypingAhead,
   hearTypedAhead,
   receiveTyping,
+  returnCaught,
   untilShortcutIsHeard,
   untilTyped,
 } from './typing-ahead.ts';
@@ -137,4 +139,34 @@ test('a letter reaches its own page before a key acts that was pressed after it 
   await received;
   expect(happened).toEqual(['r', 't']);
   expect(beginTypingAhead(page, main, { ...leading, pressedAt: undefined })).toBe(true);
+});
+
+test('whoever goes on while their letters come back from automation finds no newer one before them', async () => {
+  let written = '';
+  const own = { link: { call: async () => {} }, window: {} };
+  const state = { focused: true, visible: true };
+  function openView(evaluate: Frame['evaluate']) {
+    const main = { evaluate } as unknown as Frame;
+    return { own, frames: { all: [main], main }, state: { current: state }, view: { state } };
+  }
+  const scope = createContext({ Date });
+  const next = {
+    ...openView(async (program) => runInContext(program, scope)),
+    session: {
+      async send(_: string, { type, key }: { readonly type: string; readonly key: string }) {
+        if (type !== 'keyUp') written += key;
+      },
+    },
+    async takeKeyboard() {
+      const [frame] = next.frames.all;
+      const stray = runInContext('globalThis.keyboardLoan && ++keyboardLoan.kept', scope);
+      if (stray) hearTypedAhead(next, { key: 'b', stray, frame }, 'view');
+      else written += 'b';
+    },
+  } as unknown as LiveView;
+  const left = openView(async () => void claimKeyboard(next)) as unknown as LiveView;
+
+  const loan = beginLoan(openView(async () => true) as unknown as LiveView, left);
+  await returnCaught(loan, [{ key: 'a' }]);
+  expect(written).toBe('ab');
 });

@@ -7,6 +7,7 @@ import type { Frame, KeyStroke } from '../types/index.ts';
 import type { OwnWindow } from '../windows/window.ts';
 import { canBeRepeated, pressKey, pressPointerAgain, sendKey } from './input.ts';
 import type { LiveView } from './live-view.ts';
+import { isLentTo, type Loan } from './loans.ts';
 import { isPressingShortcut } from './writing.ts';
 
 /**
@@ -79,11 +80,6 @@ const lastReceivers = new WeakMap<OwnWindow, LiveView>();
 const receivedAt = new WeakMap<OwnWindow, number>();
 /** Which view of the window told last that it has the keyboard. */
 const holders = new WeakMap<OwnWindow, LiveView>();
-
-/** Until when automation has the keyboard in a view, to press a key that its page must know from the person's. */
-const lentUntil = new WeakMap<LiveView, number>();
-
-export const noteLoan = (live: LiveView, until: number) => void lentUntil.set(live, until);
 
 function typingIn({ own }: LiveView): TypingAhead {
   const typing = underWay.get(own) ?? {
@@ -202,30 +198,47 @@ function pressOnceMore(live: LiveView, { pressedAt: _, ...stroke }: StrayKey): v
   typing.strokes.unshift(stroke);
 }
 
-/** Gives back what was typed while `from` had the keyboard for a moment. What comes now waits until that is through. */
-export async function returnCaught(from: LiveView, to: LiveView, caught: readonly StrayKey[]): Promise<void> {
-  const typing = typingIn(to);
-  lentUntil.delete(from);
-  typing.keepers.add(from);
-  for (const frame of from.frames.all) typing.heard.delete(frame);
+/** Gives back what was typed while the keyboard was lent for a moment. What comes now waits until that is through. */
+export async function returnCaught(loan: Loan, caught: readonly StrayKey[]): Promise<void> {
+  const { own, frames } = loan.to;
+  loan.state = 'ending';
+  // The person is being brought elsewhere, or a key has yet to tell where it leads. What was caught comes along.
+  const isOnItsWay = underWay.has(own);
+  const isClosed = () => loan.owner.state.current.closed;
+  if (isClosed() && !isOnItsWay) {
+    // It has it when the loan is over, unless somebody else is called before.
+    own.window.page.focus().catch(ignoreGone);
+    return;
+  }
+  const typing = typingIn(loan.to);
+  const isLatest = isOnItsWay ? () => false : typing.receivers.begin();
+  typing.keepers.add(loan.to);
+  for (const frame of frames.all) typing.heard.delete(frame);
   for (const stroke of caught) {
     countHeard(typing, stroke);
     if (canBeRepeated(stroke)) insertInOrder(typing.strokes, stroke);
   }
-  await ask(to, keepKeysProgram(KEYBOARD_LIMIT_MS.within));
+  // Whoever goes on meanwhile gets all of it there, and that page, too, must have nothing newer before.
+  for (let asked: LiveView | undefined; asked !== loan.owner; ) {
+    asked = loan.owner;
+    await ask(asked, keepKeysProgram(KEYBOARD_LIMIT_MS.within));
+  }
+  loan.state = 'returning';
   // It may still count as the one that has it.
-  await to.view.focus().catch(ignoreGone);
-  await receiveTyping(to);
+  if (!isClosed()) await loan.owner.takeKeyboard().catch(ignoreGone);
+  if (isLatest()) await receiveTyping(loan.owner);
 }
 
 /**
  * Waits until all that was kept is where it was meant. Until then its pages take any other key for one of the person's,
  * too.
  */
-export async function untilTyped({ own }: Pick<LiveView, 'own'>, limitMs: number): Promise<void> {
-  for (const end = performance.now() + limitMs; underWay.has(own) && performance.now() < end; )
+export async function untilTyped(live: Pick<LiveView, 'own'>, limitMs: number): Promise<void> {
+  for (const end = performance.now() + limitMs; isUnderWay(live) && performance.now() < end; )
     await sleep(LOOK_AGAIN_MS);
 }
+
+export const isUnderWay = ({ own }: Pick<LiveView, 'own'>): boolean => underWay.has(own);
 
 /** Who is just being given the keyboard for the person, or has been since then. Behind a dialog nobody gets it. */
 export function receiverOf(own: OwnWindow, since = Number.POSITIVE_INFINITY): LiveView | undefined {
@@ -258,11 +271,15 @@ export async function untilAllIsTold(live: LiveView): Promise<void> {
   await ask(live, 'true');
 }
 
-/** Whether the view has got the keyboard. Then its page has `first`, and all that was typed since, in order. */
+/**
+ * Whether the view has got the keyboard. Then its page has `first`, and all that was typed since, in order. `isFree`: the
+ * keyboard is lent until then.
+ */
 export async function receiveTyping(
   live: LiveView,
   first?: StrayKey,
   ready?: Promise<unknown>,
+  isFree?: Promise<void>,
 ): Promise<boolean> {
   const getsReady = Promise.resolve(ready).then(
     () => true,
@@ -280,8 +297,9 @@ export async function receiveTyping(
   const patience = ready && KEYBOARD_LIMIT_MS.within;
   const hasEarlier = typing.strokes.length > 0;
   await ask(live, keepKeysProgram(KEYBOARD_LIMIT_MS.within, { hasEarlier }), patience);
+  await isFree;
   // Another view may have been given the keyboard since.
-  if (patience && typing.receiver !== live) return live.view.state.focused;
+  if ((patience || isFree) && typing.receiver !== live) return live.view.state.focused;
   const hasKeyboard = onlyKeeps || (await takeKeyboard(live));
   if (hasKeyboard && !onlyKeeps) await returnToFrame(live);
   if (!isLatest()) return hasKeyboard;
@@ -378,7 +396,7 @@ async function handOn(to: LiveView, typing: TypingAhead, isLatest: () => boolean
         if (!isLatest()) return;
       }
       isOver =
-        others.every((live) => !keepers.has(live)) &&
+        [...keepers].every((live) => live === to) &&
         (await release(typing, to, KEYBOARD_LIMIT_MS.within)) &&
         strokes.length === 0;
       if (!isLatest()) return;
@@ -424,7 +442,7 @@ async function release(
   // A page whose next document is on the way would answer only then.
   if (live.awaitsDocument) return true;
   // The end of the loan releases them, and tells what was kept.
-  if ((lentUntil.get(live) ?? 0) > Date.now()) return true;
+  if (isLentTo(live)) return true;
   const isReleased = await ask(live, (frame) => releaseKeysProgram(heard.get(frame) ?? 0), timeoutMs);
   // It begins to count anew when it has to keep keys once more.
   if (isReleased) for (const frame of live.frames.all) heard.delete(frame);
@@ -485,7 +503,8 @@ async function untilFocusIsPlaced(limitMs: number): Promise<void> {
 }
 
 /** Gives a view the keyboard. It cannot get it behind a dialog, or in a window that isn't in front. */
-export function takeKeyboard({ view }: LiveView): Promise<boolean> {
+export function takeKeyboard(live: LiveView): Promise<boolean> {
+  const { view } = live;
   if (view.state.focused) return Promise.resolve(true);
   const { within, intoWindow } = KEYBOARD_LIMIT_MS;
   return new Promise((resolve) => {
@@ -493,7 +512,7 @@ export function takeKeyboard({ view }: LiveView): Promise<boolean> {
     // One that was put away meanwhile, as by whoever goes on to another Space, never gets it.
     const look = setInterval(() => view.state.visible || end(), PATIENCE_MS);
     const stop = view.on('focus', end);
-    view.focus().catch(end);
+    live.takeKeyboard().catch(end);
 
     function end(): void {
       clearTimeout(timer);

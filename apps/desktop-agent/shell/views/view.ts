@@ -25,6 +25,7 @@ import { createDocumentGate } from './document-gate.ts';
 import { createFrames } from './frames.ts';
 import { createInput } from './input.ts';
 import type { LiveView } from './live-view.ts';
+import { claimKeyboard } from './loans.ts';
 import { createNavigation } from './navigation.ts';
 import { createPast } from './past.ts';
 import { createPictures } from './pictures.ts';
@@ -150,6 +151,14 @@ export async function createView(parts: ViewParts): Promise<LiveView> {
       return targetId;
     },
     helper: parts.kind.helper ?? false,
+    async takeKeyboard() {
+      const isInFront = own.window.state.focused;
+      if (!state.current.focused) live.calledAt = performance.now();
+      await own.link.command('focus', key, state.current.focused);
+      if (!isInFront) return;
+      if (live.pretenders > 0) parts.gotKeyboard(live);
+      else if (!state.current.focused) void askForKeyboard().catch(() => {});
+    },
     get ready() {
       return ready && !state.current.closed;
     },
@@ -170,6 +179,14 @@ export async function createView(parts: ViewParts): Promise<LiveView> {
     };
     ({ targetId, session } = await createPage(birthplace));
     await sessions.prepareView(live);
+  }
+
+  /** A page tells when the keyboard comes, and nothing when it has had it all along, as after a click. */
+  async function askForKeyboard(): Promise<void> {
+    const hasKeyboard = await live.frames.main.call(() => document.hasFocus(), []);
+    const isNews = !state.current.focused && live.pretenders === 0;
+    // The person may have left the window meanwhile.
+    if (hasKeyboard && isNews && own.window.state.focused) parts.gotKeyboard(live);
   }
 
   async function adopt(popup: Popup): Promise<void> {
@@ -267,10 +284,8 @@ export async function createView(parts: ViewParts): Promise<LiveView> {
     keepRendering: place.keepRendering,
     raise: (above?: PageView) => own.raise(view, above),
     async focus() {
-      const isInFront = own.window.state.focused;
-      if (!state.current.focused) live.calledAt = performance.now();
-      await own.link.command('focus', key, state.current.focused);
-      if (live.pretenders > 0 && isInFront) parts.gotKeyboard(live);
+      await claimKeyboard(live);
+      await live.takeKeyboard();
     },
     pretendFocus: createPretence(live),
     moveTo,
@@ -279,7 +294,8 @@ export async function createView(parts: ViewParts): Promise<LiveView> {
     ...createNavigation(live),
     ...createQuestions(live, posts),
     ...createInput(live, parts.sharedRules),
-    receiveTyping: (first?: KeyStroke, ready?: Promise<unknown>) => receiveTyping(live, first, ready),
+    receiveTyping: (first?: KeyStroke, ready?: Promise<unknown>) =>
+      receiveTyping(live, first, ready, claimKeyboard(live)),
     returnTyping: () => returnTyping(live),
     ...createPictures(live, parts.engine, parts.folder, place.keepRendering),
     ...createSound(live),

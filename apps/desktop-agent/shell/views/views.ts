@@ -13,6 +13,7 @@ import type { OwnWindow } from '../windows/window.ts';
 import { createHangWatch } from './hang-watch.ts';
 import { tellFailure, watchLife } from './life.ts';
 import type { LiveView } from './live-view.ts';
+import { noteHolder } from './loans.ts';
 import { createPopups, type Popups } from './popups.ts';
 import { answerDialogs, createPost, type Post } from './questions.ts';
 import { createSessions, type ViewSessions } from './sessions.ts';
@@ -176,8 +177,9 @@ export function createViews({ engine, hub, folder, ownWindow, windows }: ViewsPa
   function gotKeyboard(live: LiveView, frame?: Frame): void {
     if (frame) live.keyboardIn = frame;
     live.calledAt = Number.NEGATIVE_INFINITY;
-    // A busy page may tell only when another has been called. The frame page would take the keyboard back from that.
-    const isOver = besides(live).some(isJustCalled);
+    // A busy page may tell only when another has been called, or automation lent the keyboard. The frame page would take it
+    // back from that.
+    const isOver = noteHolder(live) || besides(live).some(isJustCalled);
     if (!live.state.current.focused && !isOver)
       live.own.link.command('gotKeyboard', String(live.view.id)).catch(() => {});
     changeFocus(live, true);
