@@ -78,7 +78,11 @@ export interface ReplayRecoveryRequest {
   /** What went wrong so far. */
   readonly failure: string;
   readonly attempt: number;
+  /** What the replay fills in, by which a request is known that takes it along. No AI is told. */
+  readonly entered: readonly string[];
   readonly witness: RecoveryWitness;
+  /** Waits until the page has answered to an action. */
+  comeToRest(): Promise<void>;
 }
 
 /** Is told of each action of a recovery beforehand. What it returns is called once the action is done. */
@@ -96,6 +100,8 @@ export interface ReplayRecovery {
   readonly ok: boolean;
   /** An entry for each action. */
   readonly trace: readonly unknown[];
+  /** The action that would have sent something, for the user. That was held back. */
+  readonly held?: string;
 }
 
 export interface PageContent extends TaskExecution {

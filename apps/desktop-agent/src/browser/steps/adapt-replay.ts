@@ -1,10 +1,12 @@
-// Brings a page to the outcome of a recording whose steps no longer lead there. Nothing that sends is ever done.
-import type { Locator, Page } from 'playwright-core';
+// Brings a page to the outcome of a recording whose steps no longer lead there. Nothing is ever sent.
+import type { Page } from 'playwright-core';
 
-import type { BrowserPlanStep } from '#shared/browser/plan.ts';
 import { parseWebUrl } from '#shared/web/web-url.ts';
 import { runExternalOperation } from '../../execution/external-operation.ts';
-import { throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
+import {
+  getRequestCancellationSignal,
+  throwIfRequestCancelled,
+} from '../../execution/request-cancellation.ts';
 import type { HostedAI } from '../../hosted/ai/hosted-ai.ts';
 import type { BrowserRuntime } from '../../runtime/browser-runtimes.ts';
 import { originOf } from '../computer-use/action-checks.ts';
@@ -17,6 +19,7 @@ import { collectCompactBrowserEvidence } from '../execution/compact-evidence.ts'
 import { waitForBrowserStepReady } from '../plans/action-contract.ts';
 import { browserStepEffect, MAX_BROWSER_PLAN_STEPS } from '../plans/plan-policy.ts';
 import { assertBrowserPageUnprotected } from '../safety/page-safety.ts';
+import { createReadingBarrier } from '../task/reading-barrier.ts';
 import type { ReplayRecovery, ReplayRecoveryRequest } from '../types.ts';
 import { PLAN_STEPS, planStepElement } from './plan-steps.ts';
 
@@ -30,10 +33,12 @@ export async function adaptRecordedWorkflowReplay(
   request: ReplayRecoveryRequest,
 ): Promise<ReplayRecovery> {
   const ways = [byPlan, bySight];
+  let held: string | undefined;
   for (const way of request.attempt === 1 ? ways : ways.toReversed()) {
     const trace: unknown[] = [];
     await way(trace).catch(() => {});
     throwIfRequestCancelled();
+    if (held) return { ok: false, trace, held };
     // Whether it was enough is for the replay's own verification to say.
     if (trace.length > 0) return { ok: true, trace };
   }
@@ -54,19 +59,42 @@ export async function adaptRecordedWorkflowReplay(
   async function byPlan(trace: unknown[]): Promise<void> {
     await assertBrowserPageUnprotected(page);
     const origin = originOf(page);
-    for (const step of await planRecovery(tools, page, request)) {
-      const run = PLAN_STEPS.get(step.op);
-      if (!run || (step.op === 'goto' && parseWebUrl(step.url)?.origin !== origin)) return;
-      await waitForBrowserStepReady(page, step);
-      await assertBrowserPageUnprotected(page);
-      const element = await planStepElement(page, step);
-      if (originOf(page) !== origin || (await sendsForm(step, element))) return;
-      const noteDone = await request.witness.captureSandboxReplayStep(page, step, element);
-      await runExternalOperation({ stage: 'browser_action' }, (signal, renew) =>
-        run(step, { runtime, page, signal, renew }),
-      );
-      trace.push(step);
-      await noteDone?.();
+    // While the steps are planned it learns what the page sends by itself.
+    const barrier = createReadingBarrier(page);
+    let last = '';
+    const isHeld = async () => {
+      if ((await barrier.takeHeld()).length > 0) held = last;
+      return held !== undefined;
+    };
+    try {
+      for (const step of await planRecovery(tools, page, request)) {
+        const run = PLAN_STEPS.get(step.op);
+        if (!run || (step.op === 'goto' && parseWebUrl(step.url)?.origin !== origin)) return;
+        await waitForBrowserStepReady(page, step);
+        await assertBrowserPageUnprotected(page);
+        const element = await planStepElement(page, step);
+        if (originOf(page) !== origin) return;
+        const noteDone = await request.witness.captureSandboxReplayStep(page, step, element);
+        const control = await element?.elementHandle();
+        if (step.op.startsWith('fill_')) await barrier.fill(true, [step.value]);
+        else await barrier.arm('press', request.entered);
+        last = step.op === 'press' ? `pressing ${step.key}` : `“${step.text ?? step.url}”`;
+        await runExternalOperation({ stage: 'browser_action' }, (signal, renew) =>
+          run(step, { runtime, page, signal, renew }),
+        );
+        await request.comeToRest();
+        if (await isHeld()) {
+          // The page may try again by itself, which stays held. What the person presses is theirs.
+          if (control) void barrier.followPresses(control, () => {});
+          return;
+        }
+        trace.push(step);
+        await noteDone?.();
+      }
+    } finally {
+      if (!held) await barrier.awaitPutOff(getRequestCancellationSignal());
+      await isHeld();
+      await barrier.close();
     }
   }
 }
@@ -84,14 +112,4 @@ async function planRecovery({ ai, productPolicy }: Tools, page: Page, request: R
   const steps = plan.steps.slice(0, MAX_BROWSER_PLAN_STEPS);
   const sending = steps.findIndex((step) => browserStepEffect(step, plan.risk) === 'submit');
   return sending < 0 ? steps : steps.slice(0, sending);
-}
-
-/** Whether a step changes something by submitting a form by POST, whatever the planner says of it. */
-async function sendsForm({ op }: BrowserPlanStep, element: Locator | null): Promise<boolean> {
-  if (!element || (op !== 'click_text' && op !== 'press')) return false;
-  return element.evaluate((acted, isKey) => {
-    const control = acted.closest<HTMLInputElement>('button, input');
-    const method = control?.getAttribute('formmethod') ?? control?.form?.getAttribute('method') ?? 'get';
-    return method.toLowerCase() !== 'get' && (isKey || /^(submit|image)$/.test(control?.type ?? ''));
-  }, op === 'press');
 }

@@ -991,16 +991,31 @@ test('a changed page is mended once, and the mended way is kept', async () => {
   expect(await replay()).toMatchObject({ answer: 'Replayed “Do it”.', adaptiveAttemptCount: 0 });
 });
 
-test('a recovery sends no form, whatever the planner calls its step', async () => {
-  const { replay, ai, page } = await openReplay(
-    `<form method="post"><button ${SAYS_DONE}>Pay</button></form>${OUT}`,
-    [click('More')],
-  );
+test.each([
+  ['a form', (to: string) => `<form method="post" action="${to}"><button>Pay</button></form>`],
+  [
+    'a script, as the forms of many sites do',
+    (
+      to: string,
+    ) => `<form onsubmit="event.preventDefault(); setTimeout(() => fetch('${to}', { method: 'POST' }).catch(() => {}), 100);
+      out.textContent = 'Done'"><button>Pay</button></form>${OUT}`,
+  ],
+])('a recovery sends nothing by %s, whatever the planner calls its step, and says so', async (_by, form) => {
+  const methods: unknown[] = [];
+  const shop = tabs.serve(({ method }, response) => {
+    methods.push(method);
+    response.end('Done');
+  });
+  const { replay, ai, page } = await openReplay(form(shop), [click('More')]);
   ai.planSandboxedBrowserSteps.mockResolvedValue(planOf({ op: 'click_text', text: 'Pay', effect: 'read' }));
-  await expect(replay()).rejects.toThrow(
-    'verified result. Replay stopped at step 2: the recorded control “More” is no longer',
-  );
-  expect(await page.locator('#out').innerText()).toBe('');
+  await expect(replay()).rejects.toMatchObject({
+    code: 'WORKFLOW_APPROVAL_REQUIRED',
+    message: expect.stringContaining('Replay paused at “Pay”'),
+  });
+  expect(methods).toEqual([]);
+  // The page is the person's again.
+  await page.click('text=Pay');
+  await expect.poll(() => methods).toEqual(['POST']);
 });
 
 test.each([

@@ -254,17 +254,22 @@ async function reachOutcome(
   if (!verification.verified && approvalStep && !walk.failure)
     throw approvalError(approvalStep, walk.stepIndex);
 
+  const entered = plan.recording.steps.flatMap(({ value, values }) => values ?? value ?? []);
   const outcome: Outcome = { verification, adaptiveStepCount: 0, adaptiveAttemptCount: 0, repairedSteps: [] };
   let failure = walk.failure ?? verification.reason;
   while (!outcome.verification.verified && outcome.adaptiveAttemptCount < MOST_RECOVERIES) {
     const attempt = ++outcome.adaptiveAttemptCount;
     const witness = createReplayRepairCapture();
     const pagesBefore = stage.context.pages();
-    const request = { goal: facts.requestedOutcome, recordedWorkflow: facts, failure, attempt, witness };
+    const request = {
+      ...{ goal: facts.requestedOutcome, recordedWorkflow: facts, failure, attempt, entered, witness },
+      comeToRest: () => comeToRest(stage.traffic, tools.patience, typing),
+    };
     const recovery = await besidePerson(stage.page, walk.ownInputs, null, () =>
       tools.adaptRecordedWorkflowReplay(stage.runtime, stage.page, request),
     );
     throwIfRequestCancelled();
+    if (recovery.held) throw heldError(recovery.held);
     if (!recovery.ok) {
       failure = walk.failure ?? `Browser recovery could not verify the remaining steps. ${failure}`;
       break;
@@ -366,6 +371,13 @@ function approvalError(step: RecordedStep, index: number): Error {
   return refusal(
     'WORKFLOW_APPROVAL_REQUIRED',
     `Replay paused before ${deedName(step)} at step ${index + 1} because this action requires your review and approval. This action was not executed. Review the open page before continuing manually.`,
+  );
+}
+
+function heldError(what: string): Error {
+  return refusal(
+    'WORKFLOW_APPROVAL_REQUIRED',
+    `Replay paused at ${what} because this sends something, which requires your review and approval. Nothing was sent. Review the open page before continuing manually.`,
   );
 }
 
