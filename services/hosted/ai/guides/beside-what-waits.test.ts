@@ -382,13 +382,13 @@ function finish(reply: object, facts: JsonRecord) {
   }).finish(membersOf(reply), facts).result;
 }
 
-/** What it comes to when the model gives the reply again. */
-function stoodBy(reply: object, facts: JsonRecord) {
+/** What it comes to when the model gives the reply again, whatever is objected. */
+function stoodBy(reply: object, facts: JsonRecord): ReturnType<typeof finish> {
   try {
     return finish(reply, facts);
   } catch (error) {
     if (!(error instanceof UnfitReply)) throw error;
-    return finish(membersOf(error.insisted), facts);
+    return stoodBy(membersOf(error.insisted), facts);
   }
 }
 
@@ -404,6 +404,12 @@ test.each([
   const facts: JsonRecord = { message, everyone, actionCatalog, pendingTask: { action, ...input } };
   const reply = { steps: [meet('tom@a.test', 11)], relationship: 'continue_pending' };
   expect(stoodBy(reply, facts)).toMatchObject({ data: { task: { attendees } } });
+  const steps = [
+    { id: 'step1', capability: action, input },
+    { id: 'step2', capability: 'create_workspace_file', input: { path: 'a.txt', content: 'Hi' } },
+  ];
+  const longer: JsonRecord = { ...facts, pendingTask: { action: 'task_plan', taskPlan: { steps } } };
+  expect(stoodBy(reply, longer)).toMatchObject({ data: { task: { attendees } } });
 });
 
 test('who is added to an invitation by name is asked for, and comes beside the others', () => {

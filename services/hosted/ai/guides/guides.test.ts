@@ -330,6 +330,20 @@ test('whoever is to get a copy is not forgotten', () => {
   expect(plan(steps('tom@a.test'), answered)).toMatchObject({ status: 'ready' });
 });
 
+test('whoever gets a mail can still be missing among the guests', () => {
+  const message = 'Invite bob@a.test and eva@a.test to tea at 3, and mail eva@a.test to bring cake';
+  const letter = { action: 'send_email', input: { recipient: 'eva@a.test', subject: 'Tea', body: 'Cake?' } };
+  const tea = (attendees: string) => ({
+    steps: [
+      { action: 'send_calendar_invite', input: { title: 'Tea', startsAt: '2027-01-05T15:00:00', attendees } },
+      letter,
+    ],
+  });
+  const facts = { ...everything, message };
+  expect(() => plan(tea('bob@a.test'), facts)).toThrow('eva@a.test');
+  expect(plan(tea('bob@a.test, eva@a.test'), facts)).toMatchObject({ status: 'ready' });
+});
+
 test.each([
   ['Mail tom@a.test and bob@a.test that I am ill today', 'bob@a.test'],
   ['Mail Tom <tom@a.test>, Bob <bob@a.test> that I am ill', 'bob@a.test'],

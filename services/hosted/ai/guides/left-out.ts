@@ -79,9 +79,14 @@ export function leftOutOf(steps: readonly Step[], { message }: AnyFacts): string
   if (wantsOnlyWords(own)) return [];
   const planned = JSON.stringify(steps).toLowerCase();
   const isPlanned = (words: string) => planned.includes(words.toLowerCase());
-  const people = WRITTEN_TO.flatMap((form) => [...own.matchAll(form)])
-    .flatMap(([, list = '']) => list.match(new RegExp(ADDRESS, 'gu')) ?? [])
-    .filter((one) => !isPlanned(one));
+  const people = WRITTEN_TO.flatMap((form) => [...own.matchAll(form)]).flatMap(([order, list = '']) => {
+    // Whoever is to be invited and gets a mail is in the mail, too.
+    const [, actions = []] = DEEDS.find(([verb]) => new RegExp(`^(?:${verb})`, 'iu').test(order)) ?? [];
+    const ofKind = steps.filter(({ action }) => actions.includes(action));
+    const theirs = ofKind.length > 0 ? JSON.stringify(ofKind).toLowerCase() : planned;
+    const asked = list.match(new RegExp(ADDRESS, 'gu')) ?? [];
+    return asked.filter((one) => !theirs.includes(one.toLowerCase()));
+  });
   // Of two readers one may be Bob, by an address that doesn't tell.
   const isForOne = steps.flatMap(({ input = {} }) => peopleIn(input)).filter(Boolean).length === 1;
   const names = isForOne

@@ -958,8 +958,30 @@ function inFolder(step: Step, facts: Facts): Step {
 /** What waits of the kind of a step. Of a longer task, the step that the person is asked about has its whole text. */
 const waitingOfKind = (action: string, plan: Plan, facts: Facts): TaskInputs | undefined =>
   tasksGoneOnWith(plan, facts)
-    .flatMap((task) => [task, membersOf(membersOf(task.pendingStep).task as Unread<TaskInputs>)])
+    .flatMap((task) => [
+      task,
+      ...openSteps(task).map(
+        ({ capability, input }): TaskInputs => ({
+          ...membersOf(input as Unread<TaskInputs>),
+          action: capability,
+        }),
+      ),
+      membersOf(membersOf(task.pendingStep).task as Unread<TaskInputs>),
+    ])
     .findLast((task) => task.action === action);
+
+/** What is still to be done of a longer task, each as a task of its own. Last the step that the person is asked about. */
+function stepsLeftOf(task: TaskInputs): TaskInputs[] {
+  const { id: asked, task: shown } = membersOf(task.pendingStep);
+  const later = openSteps(task).filter(({ id }) => !asked || id !== asked);
+  return [
+    ...later.map(({ capability, input }) => ({
+      ...membersOf(input as Unread<TaskInputs>),
+      action: capability,
+    })),
+    ...(shown ? [membersOf(shown as Unread<TaskInputs>)] : []),
+  ];
+}
 
 const textMemberOf = (action: string) => (action === 'send_email' ? 'body' : 'content');
 
@@ -1552,11 +1574,20 @@ function lacksText(
   return !textOf(input.subject).trim() || (!textOf(input.body).trim() && needs.length === 0);
 }
 
+/** What waits of these kinds and is for people. Of a longer task it is a step, if that is the only one of its kind. */
+function addressedBefore(actions: readonly unknown[], plan: Plan, facts: Facts): TaskInputs | undefined {
+  const kinds = actions.map(asOne);
+  const isOfKind = ({ action }: TaskInputs) => kinds.includes(asOne(action));
+  const tasks = tasksGoneOnWith(plan, facts);
+  const [step, ...others] = tasks.flatMap(stepsLeftOf).filter(isOfKind);
+  return tasks.findLast(isOfKind) ?? (others.length === 0 ? step : undefined);
+}
+
 /** An invitation or a mail as the person meant it, with what it keeps of the one that waits. */
 function asAddressed(step: Step, plan: Plan, facts: Facts): Step {
   const { action, input } = step;
   if (!input) return step;
-  const waiting = tasksGoneOnWith(plan, facts).findLast((task) => asOne(task.action) === asOne(action));
+  const waiting = addressedBefore([action], plan, facts);
   const known = peopleOf(waiting ?? {});
   // "Bob" is whoever has bob@example.com, of those for whom it is already.
   const addressOf = (name: string) => {
@@ -1657,7 +1688,7 @@ function isSentBefore({ action, input }: Step, plan: Plan, facts: Facts): boolea
 /** The people whom a plan has left out. "Invite Eva, too" makes many models name only Eva. */
 function peopleLeftOut(steps: readonly Step[], plan: Plan, facts: Facts): string[] {
   const kinds = steps.map(({ action }) => asOne(action));
-  const waiting = tasksGoneOnWith(plan, facts).findLast(({ action }) => kinds.includes(asOne(action)));
+  const waiting = addressedBefore(kinds, plan, facts);
   const now = steps.flatMap(({ input = {} }) => peopleOf(input));
   const sheet = waiting?.action === 'send_email_batch' && waiting.url_or_query;
   const isKept = Boolean(sheet) && steps.some(({ input }) => input?.url_or_query === sheet);
@@ -1679,7 +1710,7 @@ function withPeopleKept(steps: readonly Step[], plan: Plan, facts: Facts): reado
   return steps.map((step) => {
     const { action, input = {} } = step;
     const isOfKind = (one: { readonly action?: unknown }) => asOne(one.action) === asOne(action);
-    const waiting = tasksGoneOnWith(plan, facts).findLast(isOfKind) ?? {};
+    const waiting = addressedBefore([action], plan, facts) ?? {};
     const [now, before] = [peopleOf(input), peopleOf(waiting)];
     const isOnly = steps.filter(isOfKind).length === 1 && now.length > 0;
     // "Also to tom@a.test" makes small models name only Tom. With a text of his own he gets another mail.
