@@ -24,8 +24,11 @@ export function createNavigation(live: LiveView): ViewNavigation {
       });
       if (isDownload) return { ok: true, download: true };
       if (errorText) return { ok: false, ...(await ends.failure(errorText.replace('net::', ''), url)) };
-      // Without a document of its own only the place in the old one has changed.
       if (loaderId !== undefined) await ends.loaded(loaderId);
+      else {
+        const refusal = await ends.moved(url);
+        if (refusal) return { ok: false, ...refusal };
+      }
       await live.past.read();
       // So that whoever asked has heard everything about the document before.
       await live.historyKnown;
@@ -69,6 +72,11 @@ interface LoadEnds {
   failure(description: string, url: string): Promise<LoadFailure>;
   /** Settles when the document has loaded, or when it never will. */
   loaded(loaderId: string): Promise<void>;
+  /**
+   * Settles when the document, which stays, is at its new place. The engine has only asked the page for that, which may
+   * be busy, or refuse: then it gives the failure.
+   */
+  moved(url: string): Promise<LoadFailure | undefined>;
   stop(): void;
 }
 
@@ -77,6 +85,8 @@ function watchEnds(live: LiveView): LoadEnds {
   const { events, session, targetId } = live;
   const failures: LoadFailure[] = [];
   const loadedIds = new Set<string>();
+  const places = new Set<string>();
+  let hasNextDocument = false;
   let died = false;
   let look = () => {};
 
@@ -87,6 +97,14 @@ function watchEnds(live: LiveView): LoadEnds {
     }),
     session.on('Page.lifecycleEvent', ({ frameId, name, loaderId }) => {
       if (frameId === targetId && name === 'load') loadedIds.add(loaderId);
+      look();
+    }),
+    session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
+      if (frameId === targetId) places.add(url);
+      look();
+    }),
+    session.on('Page.frameNavigated', ({ frame: { id } }) => {
+      if (id === targetId) hasNextDocument = true;
       look();
     }),
     events.on('loading', () => look()),
@@ -119,6 +137,13 @@ function watchEnds(live: LiveView): LoadEnds {
     async loaded(loaderId) {
       const over = ({ loading, closed }: ViewState) => !loading || closed || died;
       await settled(() => loadedIds.has(loaderId) || over(live.state.current) || undefined);
+    },
+    async moved(url) {
+      const place = URL.parse(url)?.href ?? url;
+      const refusal = () => failures.find((failure) => failure.url === place);
+      const isOver = () => hasNextDocument || live.state.current.closed || died;
+      await settled(() => places.has(place) || refusal() !== undefined || isOver() || undefined);
+      return refusal();
     },
     stop() {
       for (const off of offs) off();

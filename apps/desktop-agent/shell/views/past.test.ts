@@ -46,6 +46,33 @@ test('the way forward stays open when the engine is asked just as a history is t
   expect(state).toEqual({ history: { entries, current: 1 }, canGoBack: true, canGoForward: true });
 });
 
+test('a step to a place of the same address is over only when the engine has moved on, too', async () => {
+  const url = 'https://example.com/#/new';
+  let known = [{ id: 1, url, title: '' }];
+  const live = {
+    session: {
+      async send(method: string) {
+        if (method === 'Page.resetNavigationHistory') known = known.slice(-1);
+        return { entries: known, currentIndex: known.length - 1 };
+      },
+    },
+    state: { current: { url }, change() {} },
+    events: { emit() {} },
+    view: {
+      async load() {
+        setTimeout(() => known.push({ id: 2, url, title: '' }), 20);
+        return { ok: true, download: false };
+      },
+    },
+  };
+  const past = createPast(() => live as unknown as LiveView);
+  const entries = [url, url, url].map((place) => ({ url: place, title: '' }));
+  await past.inherit({ entries, current: 1 });
+  await past.goBy(-1);
+  expect(known).toMatchObject([{ id: 2 }]);
+  expect(await past.read()).toEqual({ entries, current: 0 });
+});
+
 test('the history is there as soon as the engine has a page again', async () => {
   const failed = (message: string) => Object.assign(new Error(message), { code: 'failed' });
   const answers = [

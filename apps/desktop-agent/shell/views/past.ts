@@ -228,10 +228,10 @@ export function createPast(live: () => LiveView): Past {
     ahead = own ? undefined : { entries, current: place };
     if (own) await live().session.send('Page.navigateToHistoryEntry', { entryId: own.id });
     else await returnState(target);
-    return own ? {} : { arrival: loadAgain(target.url, isLatest) };
+    return own ? {} : { arrival: loadAgain(target.url, engine.own[engine.index]?.id, isLatest) };
   }
 
-  async function loadAgain(url: string, isLatest: () => boolean): Promise<void> {
+  async function loadAgain(url: string, leftId: number | undefined, isLatest: () => boolean): Promise<void> {
     try {
       const result = await live().view.load(url);
       // Without a page of its own the view stays where it was.
@@ -242,13 +242,26 @@ export function createPast(live: () => LiveView): Past {
         live().frames.main.send(STATE_CHANNEL, returning.url, returning.state);
         returning.stop();
       }
-      if (ahead) await takeOver(ahead);
+      if (ahead) await untilLeft(leftId);
+      if (ahead && isLatest()) await takeOver(ahead);
       live().events.emit('history', undefined);
     } finally {
       if (isLatest()) {
         isReturning = false;
         ahead = undefined;
       }
+    }
+  }
+
+  /**
+   * Waits until the engine has moved on from an entry. Another place in the same document may have the same address, and
+   * the page is there a moment before the engine knows.
+   */
+  async function untilLeft(id: number | undefined): Promise<void> {
+    for (let tries = 0; tries < MOST_TRIES; tries++) {
+      const { own, index } = await readEngine();
+      if (own[index]?.id !== id) return;
+      await new Promise((resolve) => setTimeout(resolve, 3 + tries * 3));
     }
   }
 

@@ -434,6 +434,30 @@ test('a view goes to another window with its history', async () => {
   expect(page.view.state.closed).toBe(true);
 });
 
+test('Back and Forward keep their order among the places of one document, also while it is busy', async () => {
+  await using page = await openView();
+  const { view } = page;
+  for (const place of ['#1', '#2', '#2', '#3']) await view.load(`${site.origin}/steps${place}`);
+  const other = await started.shell.windows.open({ title: 'Other', page: { partition: 'ui' } });
+  await view.moveTo(other);
+  const { entries } = view.state.history;
+  expect(entries.map(({ url }) => new URL(url).hash)).toEqual(['#1', '#2', '#2', '#3']);
+  const work = 'setTimeout(() => { for (const end = Date.now() + 100; Date.now() < end; ); })';
+  for (const [step, current] of [
+    [-1, 2],
+    [-1, 1],
+    [-1, 0],
+    [1, 1],
+    [1, 2],
+    [1, 3],
+  ] as const) {
+    await view.evaluate(work, IN_PAGE);
+    await (step < 0 ? view.goBack() : view.goForward());
+    expect(view.state).toMatchObject({ url: entries[current]?.url, history: { entries, current } });
+  }
+  await other.close();
+});
+
 test('whoever was in a field is there again when its page has come to another window', async () => {
   await using page = await openView();
   const { view } = page;
