@@ -283,6 +283,8 @@ export function observePage(
   }
 
   if (!end.mainFrame) return;
+  // One that has never had the keyboard doesn't notice when a click brings it into an embedded document.
+  end.on(channel, () => (wasInFrame = true));
   let told = '';
   function tellHead(): void {
     const links = document.querySelectorAll<HTMLLinkElement>('link[rel~="icon"]');

@@ -214,31 +214,37 @@ test('what is typed on the way to a page arrives in the embedded document in whi
   await window.page.setKeyRules([{ key: 'l', control: true, take: 'before-page', leadsAway: true }]);
   await mail.pointer({ type: 'click', x: 20, y: 10 });
   await expect.poll(() => mail.state.focused).toBe(true);
-  await window.page.pointer({ type: 'click', x: 20, y: 10 });
-  await expect.poll(() => window.page.state.focused).toBe(true);
   const press = (key: string, modifiers = 0, view = window.page) =>
     sessions.session(view).send('Input.dispatchKeyEvent', {
       type: 'keyDown',
       key,
       ...(modifiers ? { modifiers, windowsVirtualKeyCode: 76 } : { text: key }),
     });
+  const written = 'frames[0].document.querySelector("input").value';
+  async function leave(): Promise<void> {
+    await window.page.pointer({ type: 'click', x: 20, y: 10 });
+    await expect.poll(() => window.page.state.focused).toBe(true);
+  }
+
+  // Nobody waits for the keyboard: the page has it before the embedded document, the first time also without ever having
+  // had it itself.
+  for (const text of ['Dear', 'Dear Ada']) {
+    await leave();
+    await expect.poll(() => window.page.evaluate('document.hasFocus()')).toBe(true);
+    const hasKeyboard = new Promise((resolve) => mail.on('focus', resolve));
+    await Promise.all([mail.focus(), hasKeyboard]);
+    for (const key of text.slice(-4)) await press(key, 0, mail);
+    await expect.poll(() => mail.evaluate(written)).toBe(text);
+  }
+
+  await leave();
   // The window's page may still keep its keys after the click, and tell of this one later.
   const isLed = new Promise((resolve) => window.page.on('key', ({ taken }) => taken && resolve(true)));
   await press('l', 2);
-  for (const key of 'Dear') await press(key);
+  for (const key of ' Bob') await press(key);
   await isLed;
   await mail.receiveTyping();
-  const written = 'frames[0].document.querySelector("input").value';
-  await expect.poll(() => mail.evaluate(written)).toBe('Dear');
-
-  // Nobody waits for the keyboard: the page has it before the embedded document.
-  await window.page.pointer({ type: 'click', x: 20, y: 10 });
-  await expect.poll(() => window.page.state.focused).toBe(true);
-  await expect.poll(() => window.page.evaluate('document.hasFocus()')).toBe(true);
-  const hasKeyboard = new Promise((resolve) => mail.on('focus', resolve));
-  await Promise.all([mail.focus(), hasKeyboard]);
-  for (const key of ' Ada') await press(key, 0, mail);
-  await expect.poll(() => mail.evaluate(written)).toBe('Dear Ada');
+  await expect.poll(() => mail.evaluate(written)).toBe('Dear Ada Bob');
 });
 
 test('a view that is hidden while the person types in the page of the window takes no keyboard from there', async () => {

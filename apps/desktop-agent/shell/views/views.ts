@@ -125,6 +125,7 @@ export function createViews({ engine, hub, folder, ownWindow, windows }: ViewsPa
       noteClick(live.own.window);
       hearPress(live, report.pressedAt);
       live.writtenIn = frame.parent && frame;
+      if (frame.parent) live.frames.main.send(PAGE_CHANNEL);
       personCame(live, frame);
       if (live.view === live.own.window.page) letKeysGo(live).catch(ignoreGone);
     } else if (report.kind === 'dropped') {
