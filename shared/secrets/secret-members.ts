@@ -6,7 +6,7 @@ import { WRITING_REWRITE_ACTIONS } from '../writing/rewrite-vocabulary.ts';
 import { MASK, maskMessage, maskText } from './typed-secrets.ts';
 
 const SECRET_MEMBER =
-  /^(?:\w*pass(?:word|code|phrase)|passwd|pwd|api_?key|(?:access|refresh|id|auth|api)_?token|client_?secret|cvc|cvv|pin|otp|iban|authorization|cookie)$/i;
+  /^(?:(?:\w*pass(?:word|code|phrase)|api_?key|(?:access|refresh|id|auth|api)_?token|client_?secret|(?:recovery|backup)_?code)s?|passwd|pwd|cvc|cvv|pin|otp|iban|authorization|cookie)$/i;
 const FIELD_NAMES = ['label', 'name', 'placeholder', 'field', 'selector', 'element'];
 
 /** Whether what stands in this member of a record is a secret, whatever it looks like. */

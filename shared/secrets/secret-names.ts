@@ -73,7 +73,7 @@ export const NAMES = {
   wifi: `(?:wi-?fi|wlan)[ _-]?(?:${KEY}|code|pass(?=:| is ))|(?:${KEY}|code) (?:for|to|f(?:ü|ue)rs?) (?:(?:the|our|my|das) )?(?:wi-?fi|wlan)(?![a-z])`,
   /** Often digits alone, in groups as the router has them on its back. */
   network: `(?:${WIFI})[ _-]?(?:security )?(?:${KEY}|code)|(?:${KEY}) (?:for|of|to|für|vom|zum) (?:(?:the|our|my|das|unser|mein) )?(?:${WIFI})(?![a-z])|(?:clé|clave|chiave|chave) (?:d[a-z]{1,4} )?(?:${WIFI}|réseau|red|rete|rede)(?![a-z])|\\b(?:key|schlüssel)(?=:| \\d{4} ?\\d{4}| $)(?<=\\b(?:${WIFI})\\b[^]{0,80})`,
-  codes: '(?:recovery|back-?up|wiederherstellungs|ersatz|notfall)[ -]?codes?',
+  codes: '(?:recovery|back-?up|wiederherstellungs|ersatz|notfall)[ _-]?codes?',
   key: [
     '(?:api|acc?ess?|recovery|wiederherstellungs|secret|private|client|auth|refresh|bot|pre[ -]?shared|vpn|setup|activation|product|windows|licen[sc]e|zugriffs?|zugangs|lizenz)[ _-]?(?:key|kye|token|secret|schlüssel)',
     '(?<![a-z])(?:token(?! ring)|secret|psk|totp)(?![a-z])',

@@ -669,6 +669,27 @@ test.each([
 ])('a code that was sent needs no name: %j', (text) => findsTheMarked(text));
 
 test.each([
+  'Wifi name Seeblick, password: {Blau=Wal7}',
+  'Log in as ada, my password is {k7/Qp2mX9v}, then order',
+  'The password is {Blau(Wal7} or {Bl[au:Wal7}. ({Blau"Wal7} is my old password)',
+  'DB_PASSWORD={%Blau/Wal7}\nDB_PORT=5432',
+  '"user":"ada","password":"{Blau<Wal7}","seats":12',
+  'Server=db1;User Id=ada;Password={Blau/Wal7};Database=shop2',
+  'Passwort\n{Blau=Wal7}\n\nRaum2/B',
+  'client_secret: {A~b8Q=xY7/zzK2p}',
+  // What is said of one has such signs, too.
+  'password = hash(user1, salt2); password: <password-1>; API key: see https://docs.example/v2/keys',
+  'API key: 12k/month.. The password is in config/app2.yml, and checked 3x/day',
+])('a password goes as a whole, whatever signs it has: %j', (text) => findsTheMarked(text, secretsInText));
+
+test.each([
+  '"recovery_codes":["{k3f9-22ab}","{77xq-91cd}"],"seats":["A4711-22b"]',
+  '  "passwords": [\n    "{Kettle!24}",\n    "{Tulip&25}"\n  ],\n  "pins": [{4471}, {5582}],\n  "counts": [4473, 5584]',
+  '"api_keys":["{hk_9Qx72Lm4}"],"tokens":["blue-500"]',
+  'api_keys:\n  - {hk_9Qx72Lm4}\n  - {hk_8Px61Km3}\nports:\n  - db2',
+])('so do several under one name: %j', (text) => findsTheMarked(text, secretsInText));
+
+test.each([
   'Netflix - ada@shop.example - {Serien4Alle}\nDisney+ -> ada@shop.example -> {Maus2Haus}',
   'Ebay | ada_k | {Hammer2021}\nSteam / adak / {SpielPlatz9}\nRouter\tadmin\t{Fritz!8841}',
   'Ada - ada@shop.example - Team2024\nBob, bob@shop.example, B204\nBob, bob.m, Sales2',

@@ -2,12 +2,14 @@
 import { RUN_SECRET_PREFIX } from '../processes/own-listener.ts';
 import { BEFORE_A_SECRET, JIRA_CREDENTIAL } from '../text/before-a-secret.ts';
 import { maskMadeInText } from './made-secrets.ts';
+import { maskMany } from './many-secrets.ts';
 import { maskLists, maskNamed, maskSearched } from './named-secrets.ts';
 import { maskPlainWords } from './plain-secrets.ts';
 import { ON_BACK, TOKEN_PARAMETER } from './secret-names.ts';
 import { isRemark, looksChosen, looksSecret } from './secret-words.ts';
 import { maskSpoken, maskSurelySpoken, maskToldOfLocks } from './spoken-secrets.ts';
 import { maskTables } from './tabled-secrets.ts';
+import { maskWholeWords } from './whole-secrets.ts';
 
 export const MASK = '[redacted]';
 /** What stands in a secret's place. Some marks also tell its kind: "[redacted GitHub token]" */
@@ -73,7 +75,7 @@ function takeSecrets(text: string, findOthers: FindSecrets, found: (secret: stri
     .replace(BELOW_ADDRESS, (whole, address, word) =>
       /[a-z]/.test(word) && looksSecret(word) ? address + mask(word) : whole,
     );
-  return [maskTables, maskLists, maskPlainWords, findOthers].reduce(
+  return [maskMany, maskWholeWords, maskTables, maskLists, maskPlainWords, findOthers].reduce(
     (left, take) => take(left, mask),
     withoutShapes,
   );
