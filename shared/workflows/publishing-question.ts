@@ -7,16 +7,21 @@ import type { WorkflowRecording } from './recording.ts';
  * The question before a recorded workflow goes to others. It names every text that goes along: a name or an address in
  * there is published, too.
  */
-export function publishingQuestion({ startUrl, steps }: Partial<WorkflowRecording> = {}) {
-  const typed =
-    steps
-      ?.flatMap(({ value, values }) => values ?? value ?? [])
-      .filter((value) => value && maskMessage(value) === value) ?? [];
+export function publishingQuestion({ startUrl, steps = [] }: Partial<WorkflowRecording> = {}) {
+  const typed = steps
+    .flatMap(({ value, values }) => values ?? value ?? [])
+    .filter((value) => value && maskMessage(value) === value);
+  // What was chosen or pressed may be somebody's name, and so may the row in which it stood.
+  const used = steps
+    .flatMap((step) => [step, step.destination ?? {}])
+    .flatMap(({ label, scope, beside }) => [label, scope?.label, beside?.words])
+    .flatMap((text) => (text ? maskMessage(text) : []));
   return {
     detail: `${BRAND_NAME} replays it once more and then sends its steps to the ${BRAND_NAME} team. If they approve it, everyone can use it and read what is in it: the addresses of the pages, the names of the buttons and fields, and what you typed. Passwords and cookies are left out.`,
     reviewLabel: 'What is published',
     reviewSections: [
       { label: 'What you typed', content: typed.length > 0 ? [...new Set(typed)] : 'Nothing.' },
+      { label: 'Texts from the page', content: [...new Set(used)] },
       { label: 'Where it starts', content: startUrl ?? '' },
     ],
   };
