@@ -1,5 +1,5 @@
 // Brings a page to the outcome of a recording whose steps no longer lead there. Nothing is ever sent.
-import type { Page } from 'playwright-core';
+import type { ElementHandle, Page } from 'playwright-core';
 
 import { parseWebUrl } from '#shared/web/web-url.ts';
 import { runExternalOperation } from '../../execution/external-operation.ts';
@@ -61,9 +61,13 @@ export async function adaptRecordedWorkflowReplay(
     const origin = originOf(page);
     // While the steps are planned it learns what the page sends by itself.
     const barrier = createReadingBarrier(page);
-    let last = '';
+    let pressed: { readonly name: string; readonly control: ElementHandle | null | undefined } | undefined;
     const isHeld = async () => {
-      if ((await barrier.takeHeld()).length > 0) held = last;
+      if (!held && pressed && (await barrier.takeHeld()).length > 0) {
+        held = pressed.name;
+        // The page may try again by itself, which stays held. What the person presses is theirs.
+        if (pressed.control) void barrier.followPresses(pressed.control, () => {});
+      }
       return held !== undefined;
     };
     try {
@@ -75,19 +79,17 @@ export async function adaptRecordedWorkflowReplay(
         const element = await planStepElement(page, step);
         if (originOf(page) !== origin) return;
         const noteDone = await request.witness.captureSandboxReplayStep(page, step, element);
-        const control = await element?.elementHandle();
+        const name = step.op === 'press' ? `pressing ${step.key}` : step.text && `“${step.text}”`;
         if (step.op.startsWith('fill_')) await barrier.fill(true, [step.value]);
-        else await barrier.arm('press', request.entered);
-        last = step.op === 'press' ? `pressing ${step.key}` : `“${step.text ?? step.url}”`;
+        else if (name) {
+          pressed = { name, control: await element?.elementHandle() };
+          await barrier.arm('press', request.entered);
+        }
         await runExternalOperation({ stage: 'browser_action' }, (signal, renew) =>
           run(step, { runtime, page, signal, renew }),
         );
         await request.comeToRest();
-        if (await isHeld()) {
-          // The page may try again by itself, which stays held. What the person presses is theirs.
-          if (control) void barrier.followPresses(control, () => {});
-          return;
-        }
+        if (await isHeld()) return;
         trace.push(step);
         await noteDone?.();
       }
