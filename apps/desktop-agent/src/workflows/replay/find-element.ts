@@ -318,6 +318,13 @@ async function recordedScopeLocator(page: Page, root: Frame, target: Wanted): Pr
   const own = plain(target.label ?? '');
   // The control itself may show only under the pointer.
   const restOf = (row: string) => plain(plain(row).replace(own, ''));
+  const rows = root.locator('li, tr, [role="listitem"], [role="row"]');
+  const labelsOfRows = () => rows.evaluateAll(firstLabels, MOST_LABELS).catch(() => []);
+  if (target.beside && label && belongsToRow(target)) {
+    const same = (await labelsOfRows()).filter((one) => restOf(one) === restOf(label));
+    // There was one when it was recorded. An older entry may now stand in its place.
+    if (same.length > 1) return null;
+  }
   // All that the row says may be the element itself. A link is taken by its place, as in a list of news.
   const isAllOfRow =
     Boolean(own) && own === plain(label ?? '') && target.action === 'click' && target.role !== 'link';
@@ -335,8 +342,7 @@ async function recordedScopeLocator(page: Page, root: Frame, target: Wanted): Pr
   );
   if (recorded || !label) return recorded;
 
-  const rows = root.locator('li, tr, [role="listitem"], [role="row"]');
-  const labels = await rows.evaluateAll(firstLabels, MOST_LABELS).catch(() => []);
+  const labels = await labelsOfRows();
   const moved = labels.findIndex((one) => (isAllOfRow ? plain(one) === own : restOf(one) === restOf(label)));
   if (moved >= 0) return rows.nth(moved);
   const hasChanged = (one: string) => saysSame(restOf(one), restOf(label), target.enters);

@@ -416,7 +416,7 @@ function recordedReplayFailureMessage(step: RecordedStep, index: number, error: 
   const couldNot = `${BRAND_NAME} could not ${step.action === 'goto' ? 'open the next page' : `${step.action} the ${control}`}`;
   if (/not found|strict mode|resolved to 0 elements/.test(text)) {
     const what = belongsToRow(step)
-      ? `the row in which you used the ${control} is no longer on this page, or says something else now`
+      ? `the row in which you used the ${control} is no longer on this page, or says something else now, or another row says the same`
       : `the recorded ${control} is no longer on this page`;
     return `${stopped} ${what}. Review this step or record it again.`;
   }
