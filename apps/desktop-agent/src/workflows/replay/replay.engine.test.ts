@@ -402,6 +402,20 @@ test('the button of a card that is an element of its own is found by the words o
   expect(await found?.evaluate((one) => one.previousElementSibling?.textContent)).toBe('Rice');
 });
 
+test('the box of an entry is not taken for that of an older one that says the same', async () => {
+  const entries = (names: string[]) =>
+    `<ul>${names.map((name) => `<li><input type="checkbox"><b>${name}</b></li>`).join('')}</ul>`;
+  const step: RecordedStep = {
+    ...{ action: 'check', checked: true, selectors: ['ul > li:nth-of-type(2) > input'] },
+    ...{ control: { tag: 'input' }, scope: { selectors: ['ul > li:nth-of-type(2)'], label: 'Bread' } },
+    beside: { look: 'checkbox', words: 'Bread', place: 0, among: 1 },
+  };
+  const { page } = await openReplay(entries(['Tea', 'Bread']), []);
+  expect(await recordedElementLocator(page, step)).not.toBeNull();
+  await page.setContent(entries(['Tea', 'Bread', 'Tea', 'Bread']));
+  expect(await recordedElementLocator(page, step)).toBeNull();
+});
+
 test('a field stays the same one when typing takes away the hint before it', async () => {
   const { page } = await openReplay(
     '<main><div><i>Who?</i><input id="who"></div><div><i>Where?</i><input id="where"></div></main>',
@@ -861,27 +875,43 @@ test('what was not reached is named beside what was verified', async () => {
   const { replay } = await openReplay(`<button ${SAYS_DONE}>Show tea</button><button>Add</button>${OUT}`, [
     click('Show tea'),
     click('Add to basket', { control: post }),
-    click('Pay'),
+    click('Pay', { scope: { role: 'row', label: 'Tea' } }),
+    click('Pay', { scope: { role: 'row', label: 'Milk' } }),
   ]);
-  const rest = 'Not done: “Add to basket”, “Pay”.';
+  const rest = 'Not done: “Add to basket”, “Pay” beside “Tea”, “Pay” beside “Milk”.';
   expect(await replay()).toMatchObject({
     completed: false,
     answer: `Verified “Do it” up to “Add to basket” on the current page. Looked. ${rest}`,
   });
 });
 
-test('a form without its last step is judged as one that is ready, and the person is told to send it', async () => {
-  const { replay, ai } = await openReplay('<input id="a"><p>Done</p>', [
-    { action: 'fill', selector: '#a', value: 'Green' },
-    { action: 'press', selector: '#a', key: 'Tab' },
-  ]);
-  const rest = 'It is filled in. If it has to be sent, review the open page and do that yourself.';
-  expect(await replay()).toMatchObject({ answer: `Verified “Do it” on the current page. Looked. ${rest}` });
-  expect(ai.verifyTaskEvidenceWithAI.mock.calls).toMatchObject([
-    [{ evidenceCache: { extractedData: { approvalRequired: true } } }],
-  ]);
-  expect(await replay({ startsAnew: true })).toMatchObject({ answer: `Replayed “Do it”. ${rest}` });
-});
+const IN_FORM = { formMethod: 'get' };
+test.each<[string, RecordedStep[]]>([
+  ['a field', [{ action: 'press', selector: '#a', key: 'Tab' }]],
+  ['a part of it that is no field', [{ action: 'click', selector: '#b', control: { tag: 'i', ...IN_FORM } }]],
+  [
+    'a calendar that its field has opened',
+    [
+      { action: 'click', selector: '#a', control: { tag: 'input', ...IN_FORM } },
+      { action: 'click', selector: '#c', control: { tag: 'td' } },
+    ],
+  ],
+])(
+  'a form that ends with %s is judged as one that is ready, and the person is told to send it',
+  async (_what, last) => {
+    const markup = '<form><input id="a"><i id="b">Other</i></form><table><td id="c">12</table><p>Done</p>';
+    const { replay, ai } = await openReplay(markup, [
+      { action: 'fill', selector: '#a', value: 'Green' },
+      ...last,
+    ]);
+    const rest = 'It is filled in. If it has to be sent, review the open page and do that yourself.';
+    expect(await replay()).toMatchObject({ answer: `Verified “Do it” on the current page. Looked. ${rest}` });
+    expect(ai.verifyTaskEvidenceWithAI.mock.calls).toMatchObject([
+      [{ evidenceCache: { extractedData: { approvalRequired: true } } }],
+    ]);
+    expect(await replay({ startsAnew: true })).toMatchObject({ answer: `Replayed “Do it”. ${rest}` });
+  },
+);
 
 test('a choice that a list no longer has is told as that, and not to the AI', async () => {
   const { replay, page, ai } = await openReplay('<select id="a"><option>Greenhouse</option></select>', [

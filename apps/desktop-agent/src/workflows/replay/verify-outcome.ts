@@ -49,8 +49,27 @@ const UNSENT = 'It is filled in. If it has to be sent, review the open page and 
 /** Whether it ends with a form that is filled in. People are told not to record the step that sends it. */
 function endsUnsent({ risk, steps }: WorkflowRecording): boolean {
   const last = steps.findLast(({ action, key }) => action !== 'press' || usesControl(key));
-  const fillsIn = isOneOf(last?.action, ['fill', 'select', 'check']) || last?.role === 'option';
-  return risk === 'form_fill' && fillsIn;
+  if (risk !== 'form_fill' || !last) return false;
+  if (isOneOf(last.action, ['fill', 'select', 'check']) || last.role === 'option') return true;
+  // A switch or a star is often no field of the browser's own. A calendar may stand outside the form that opened it.
+  const isControl = isOneOf(last.control?.tag, ['a', 'button']);
+  const used = isControl
+    ? last
+    : steps.findLast(({ action, control }) => action === 'goto' || control?.formMethod);
+  return last.action === 'click' && Boolean(used?.control?.formMethod) && !used?.control?.submit;
+}
+
+/** Steps for the user. Where several have one name, as the "Add" of each product has, what they stand beside tells them. */
+function namesOf(steps: readonly RecordedStep[]): string[] {
+  const named = steps.map((step) => ({
+    name: deedName(step),
+    around: step.label && (step.beside?.words ?? step.scope?.label),
+  }));
+  const isShared = (name: string) => named.filter((one) => one.name === name).length > 1;
+  const names = named.map(({ name, around }) =>
+    around && isShared(name) ? `${name} beside “${around}”` : name,
+  );
+  return [...new Set(names)];
 }
 
 /** Whether the page proves the workflow's outcome. One that is just as it was when it last did needs no AI. */
@@ -77,7 +96,7 @@ export async function verifyRecordedWorkflowOutcome(
       answer: '',
     };
   const name = (workflow.name || workflow.command || 'saved workflow').trim();
-  const missing = [...new Set([...leftOut, ...notDone].map(deedName))];
+  const missing = namesOf([...leftOut, ...notDone]);
   const reached = missing.length > 0 ? `“${name}” up to ${missing[0]}` : `“${name}”`;
   const unsent = endsUnsent(replayed.recording) ? ` ${UNSENT}` : '';
   const notReached = missing.length > 0 ? ` Not done: ${missing.join(', ')}.` : unsent;
