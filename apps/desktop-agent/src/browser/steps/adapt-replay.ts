@@ -79,9 +79,9 @@ export async function adaptRecordedWorkflowReplay(
         const element = await planStepElement(page, step);
         if (originOf(page) !== origin) return;
         const noteDone = await request.witness.captureSandboxReplayStep(page, step, element);
-        const name = step.op === 'press' ? `pressing ${step.key}` : step.text && `“${step.text}”`;
         if (step.op.startsWith('fill_')) await barrier.fill(true, [step.value]);
-        else if (name) {
+        else if (step.op === 'press' || step.op === 'click_text') {
+          const name = step.op === 'press' ? `pressing ${step.key}` : `“${step.text}”`;
           pressed = { name, control: await element?.elementHandle() };
           await barrier.arm('press', request.entered);
         }
