@@ -25,6 +25,8 @@ export interface ExecutionStatusFlags {
 /** The line in the toolbar that says what the agent, or a recording, does on the page. */
 export interface BrowserExecutionStatusFeature {
   setText(title: string, detail: string): void;
+  /** How far a recording is. While there is one, no task's words take its place. */
+  setRecordingText(title: string, detail: string): void;
   setFlags(flags: Partial<ExecutionStatusFlags>): void;
   setDiscardVisible(visible: boolean): void;
   onDiscard(handler: () => unknown): void;

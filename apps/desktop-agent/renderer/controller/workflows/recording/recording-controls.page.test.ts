@@ -30,7 +30,7 @@ async function record(steps: object[], kept: Record<string, string> = {}) {
   });
   const features = idle({
     showCard: (card: RecordingCard | null) => Object.assign(seen, { card }),
-    setText: (...texts: string[]) => Object.assign(seen, { status: texts.join(': ') }),
+    setRecordingText: (...texts: string[]) => Object.assign(seen, { status: texts.join(': ') }),
     showLater: (text: string) => seen.told.push(text),
     setRecordCurrentIdle: (mayRecord: boolean) => Object.assign(seen, { mayRecord }),
   });

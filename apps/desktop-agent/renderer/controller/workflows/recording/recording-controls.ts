@@ -60,7 +60,7 @@ export function createRecordingControls(page: PageParts): TeachingOperations {
 
   function enter(next: RecordingPhase, title?: string, detail = ''): void {
     phase = next;
-    if (title) status().setText(title, detail);
+    if (title) status().setRecordingText(title, detail);
     const { name } = phase;
     const recording = name === 'recording';
     // It ends with this page, which can't tell any more then.
@@ -292,7 +292,7 @@ export function createRecordingControls(page: PageParts): TeachingOperations {
     const retryable = failureFacts(error).retryable !== false;
     phase.failure = { message, retryable, code: errorCode(error) };
     const failed = phase.savedWorkflowId ? 'Replay failed' : 'Automation test failed';
-    status().setText(needsReview(phase) ? 'Review required' : failed, message);
+    status().setRecordingText(needsReview(phase) ? 'Review required' : failed, message);
     if (isOnOwnPage()) reveal();
     const advice = retryable
       ? 'You can retry the test or discard it.'
@@ -333,7 +333,7 @@ export function createRecordingControls(page: PageParts): TeachingOperations {
     const kept = `“${workflowName}” ${savedWorkflowId ? 'stays' : 'may already be'} in Automations, without a verified test.`;
     const detail = mayBeSaved ? kept : 'Nothing was saved. Start again whenever you’re ready.';
     cancelWorkflowRecording();
-    status().setText('Recording discarded', detail);
+    status().setRecordingText('Recording discarded', detail);
     feature('toast').show(`Recording discarded. ${detail}`);
   }
 

@@ -66,7 +66,7 @@ export async function saveAndTestPendingRecording(
   });
   signal.throwIfAborted();
   testBegins();
-  feature('browserExecutionStatus').setText(
+  feature('browserExecutionStatus').setRecordingText(
     'Testing recorded automation',
     'Replaying the captured steps, adapting to the live page, and verifying the result…',
   );

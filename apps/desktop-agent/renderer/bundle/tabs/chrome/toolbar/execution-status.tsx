@@ -9,6 +9,7 @@ import { mountStore } from '../../../core/mount.tsx';
 interface Status extends Partial<ExecutionStatusFlags> {
   readonly title: string;
   readonly detail: string;
+  readonly recording?: Pick<Status, 'title' | 'detail'>;
   readonly canDiscard?: boolean;
   readonly discard?: () => unknown;
 }
@@ -21,13 +22,15 @@ export function createExecutionStatus(): BrowserExecutionStatusFeature {
   ));
   return Object.freeze<BrowserExecutionStatusFeature>({
     setText: (title, detail) => void line.patch({ title, detail }),
+    setRecordingText: (title, detail) => void line.patch({ title, detail, recording: { title, detail } }),
     setFlags: (flags) => void line.patch(flags),
     setDiscardVisible: (canDiscard) => void line.patch({ canDiscard }),
     onDiscard: (discard) => void line.patch({ discard }),
   });
 }
 
-function BrowserExecutionStatusLine({ title, detail, canDiscard, discard, ...flags }: Status) {
+function BrowserExecutionStatusLine({ canDiscard, discard, recording, ...status }: Status) {
+  const { title, detail, ...flags } = status.isWorkflowActive ? { ...status, ...recording } : status;
   const className = classNames(
     'browser-execution-status',
     flags.isTeaching && 'is-teaching',
