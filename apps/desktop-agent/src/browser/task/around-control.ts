@@ -298,7 +298,7 @@ export function choicesBeside(
   const isValue = (part: Part) => {
     if (isRemovable(part) || receivers.has(part)) return true;
     if (part.isChosen) return true;
-    if (part.role !== 'button') return isCounter(part);
+    if (part.role !== 'button') return isCounter(part) && !isBesideButton(part, pressed);
     // A calendar has a button for every day.
     const alike =
       part.above?.inside.filter(({ role, text }) => role === 'button' && /\d/.test(text ?? '')) ?? [];
@@ -418,6 +418,11 @@ function isCounter(part: Part): boolean {
   const number = MESSAGES.has(role) && isBetween ? /^\d{1,4}(?: |$)/ : /^\d{1,4}$/;
   return number.test(text?.trim() ?? '') && role !== 'cell' && beside.some(holdsButton);
 }
+
+/** Whether a number stands beside a button like this one: "Like" with how many did. */
+const isBesideButton = ({ above }: Part, button: Part | undefined): boolean =>
+  /\p{L}/u.test(button?.text ?? '') &&
+  above?.inside.some(({ role, text }) => role === 'button' && text === button?.text) === true;
 
 /** The words before those who get a letter. */
 const TO =

@@ -508,6 +508,17 @@ test('the card of a booking shows what is chosen without any field, and its pric
   expect(pricesBeside(snapshot, 'e11')).toBe('€75');
 });
 
+test('how many like each post is nobody’s choice', () => {
+  const post = (name: string, likes: string, from: number) => `
+  - generic [ref=e${from}]:
+    - paragraph [ref=e${from + 1}]: ${name}
+    - button "Like" [ref=e${from + 2}]
+    - generic [ref=e${from + 3}]: "${likes}"
+    - button "Report" [ref=e${from + 4}]`;
+  const snapshot = `- main [ref=e1]:${post('Market at nine', '4', 10)}${post('Grey cat lost', '12', 20)}`;
+  expect(choicesBeside(snapshot, 'e12')).toBe('');
+});
+
 test.each([
   ['Breakfast', 'Book with breakfast for 138 €', ''],
   ['Comments', 'Like 12', ''],

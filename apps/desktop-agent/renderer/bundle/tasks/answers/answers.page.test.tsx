@@ -7,6 +7,7 @@ import { proposals } from './approvals/proposals.ts';
 import { ConnectedActionReview } from './connected-action-review.tsx';
 import { GeneratedImage } from './generated-image.tsx';
 import { CalendarInvitationCard } from './invitations/calendar-invitation-card.tsx';
+import { TaskProgressCard } from './progress/task-progress-card.tsx';
 import { ResultActionButton } from './result-action-button.tsx';
 import type { ActionControl } from './use-action-control.ts';
 
@@ -234,4 +235,13 @@ test('the buttons under a written file tell which file they are for', async () =
   draw(actions.map((action) => <ResultActionButton key={action.label} action={action} onAction={hear} />));
   await act(async () => root.querySelectorAll('button').forEach((button) => void button.click()));
   expect(pressed).toEqual(['/notes/plan.txt', '/notes/plan.txt']);
+});
+
+test.each([
+  ['plan', 'Planning'],
+  ['approval', 'Preparing'],
+])('a task at work begins with the stage “%s” of its page only if that is under way', (stage, text) => {
+  const initialProgress = { stage, startedAt: 1, stageStartedAt: 1, updatedAt: 1, step: 1 };
+  draw(<TaskProgressCard owner={{ taskId: 'a', turnId: 'b' }} initialProgress={initialProgress} />);
+  expect(root.textContent).toContain(text);
 });

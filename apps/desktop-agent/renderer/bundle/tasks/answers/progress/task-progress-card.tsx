@@ -15,6 +15,7 @@ const WAITING_FOR_AI: readonly BrowserStage[] = ['plan', 'review', 'verify'];
 
 export interface TaskProgressCardProps {
   readonly owner: ProgressOwner;
+  /** What the page last told. Of a task that has ended or waits it says nothing of this one. */
   readonly initialProgress?: unknown;
   /** Milliseconds since the epoch. */
   readonly requestStartedAt?: number;
@@ -34,7 +35,9 @@ function Card({ owner, initialProgress, requestStartedAt }: TaskProgressCardProp
     if (told) setLive((shown) => (Number(shown?.updatedAt) > Number(told.updatedAt) ? shown : told));
   });
 
-  const progress: Partial<BrowserTaskProgress> = live ?? normalizePageProgress(initialProgress) ?? {};
+  const before = normalizePageProgress(initialProgress);
+  const isAtWork = before && !TERMINAL_PAGE_PROGRESS_STAGES.has(before.stage);
+  const progress: Partial<BrowserTaskProgress> = live ?? (isAtWork ? before : {});
   const {
     stage,
     startedAt = drawnAt,
