@@ -1,5 +1,5 @@
 import { textOf } from '#shared/checks.ts';
-import { errorMessage } from '#shared/coded-error.ts';
+import { codedError, errorCode, errorMessage } from '#shared/coded-error.ts';
 import type { SuppliedApi } from '#shared/programs/contract.ts';
 import type { ActionName } from '#shared/turns/action-names.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
@@ -112,17 +112,19 @@ export function createProgramExecutors(
         suppliedUrls: addresses,
         credentialHint,
       });
-      if (plan.ok === false) throw new Error(textOf(plan.error));
+      if (plan.ok === false) throw codedError('api_connection_failed', textOf(plan.error));
       const connection = validateInlineApiConnectionPlan(plan, typed);
       return connection.ok ? connection : { ...connection, needsUserInput: true };
     } catch (error) {
       throwIfRequestCancelled();
       const advice =
         'Send its address together with a bearer token, or with a key and the x- header that carries it.';
+      // What a plan is refused for says nothing to the person.
+      const why = errorCode(error) ? `${errorMessage(error)} ` : '';
       return {
         ok: false,
         reason: 'api_connection_failed',
-        message: `I could not connect to that API. ${errorMessage(error)} ${advice}`,
+        message: `I could not connect to that API. ${why}${advice}`,
       };
     }
   }

@@ -113,6 +113,19 @@ test('after approval no other write leaves, and the user hears how far the appro
   });
 });
 
+test('what the model mistakes in a typed connection is told in the words of the person', async () => {
+  const { service, ask } = await openShop();
+  const plan = {
+    base_url: 'https://api.shop.example',
+    auth_scheme: 'header',
+    allowed_path_prefixes: ['/v1/'],
+  };
+  service.reply('planInlineApiConnection', { result: { ok: true, ...plan } });
+  expect((await ask()).message).toBe(
+    'I could not connect to that API. Send its address together with a bearer token, or with a key and the x- header that carries it.',
+  );
+});
+
 test('every escape fails, its writer is told why, and the runtime goes on answering', async () => {
   const { willWrite, ask, internet, shop } = await openShop();
   const escapes = [
