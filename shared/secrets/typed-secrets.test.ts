@@ -676,6 +676,8 @@ test.each([
   '"user":"ada","password":"{Blau<Wal7}","seats":12',
   'Server=db1;User Id=ada;Password={Blau/Wal7};Database=shop2',
   'Passwort\n{Blau=Wal7}\n\nRaum2/B',
+  'My passwords\nNetflix {Blau=Wal7}\nBank {k7/Qp2mX9v}\n\nRaum2/B',
+  'Tom: what is the wifi password?\nAnna: {Blau/Wal7}\nTom: Room2/B?',
   'client_secret: {A~b8Q=xY7/zzK2p}',
   // What is said of one has such signs, too.
   'password = hash(user1, salt2); password: <password-1>; API key: see https://docs.example/v2/keys',
