@@ -16,6 +16,8 @@ export function publishingQuestion({ startUrl, steps = [] }: Partial<WorkflowRec
     .flatMap((step) => [step, step.destination ?? {}])
     .flatMap(({ label, scope, beside }) => [label, scope?.label, beside?.words])
     .flatMap((text) => (text ? maskMessage(text) : []));
+  const pages = new Set(steps.flatMap(({ pageUrl }) => pageUrl ?? []));
+  pages.delete(startUrl ?? '');
   return {
     detail: `${BRAND_NAME} replays it once more and then sends its steps to the ${BRAND_NAME} team. If they approve it, everyone can use it and read what is in it: the addresses of the pages, the names of the buttons and fields, and what you typed. Passwords and cookies are left out.`,
     reviewLabel: 'What is published',
@@ -23,6 +25,7 @@ export function publishingQuestion({ startUrl, steps = [] }: Partial<WorkflowRec
       { label: 'What you typed', content: typed.length > 0 ? [...new Set(typed)] : 'Nothing.' },
       { label: 'Texts from the page', content: [...new Set(used)] },
       { label: 'Where it starts', content: startUrl ?? '' },
+      ...(pages.size > 0 ? [{ label: 'Where it goes from there', content: [...pages] }] : []),
     ],
   };
 }

@@ -320,9 +320,9 @@ async function recordedScopeLocator(page: Page, root: Frame, target: Wanted): Pr
   const restOf = (row: string) => plain(plain(row).replace(own, ''));
   const rows = root.locator('li, tr, [role="listitem"], [role="row"]');
   const labelsOfRows = () => rows.evaluateAll(firstLabels, MOST_LABELS).catch(() => []);
-  if (target.beside && label && belongsToRow(target)) {
+  if (label && belongsToRow(target)) {
     const same = (await labelsOfRows()).filter((one) => restOf(one) === restOf(label));
-    // There was one when it was recorded. An older entry may now stand in its place.
+    // An older entry may stand in its place by now.
     if (same.length > 1) return null;
   }
   // All that the row says may be the element itself. A link is taken by its place, as in a list of news.

@@ -402,19 +402,28 @@ test('the button of a card that is an element of its own is found by the words o
   expect(await found?.evaluate((one) => one.previousElementSibling?.textContent)).toBe('Rice');
 });
 
-test('the box of an entry is not taken for that of an older one that says the same', async () => {
-  const entries = (names: string[]) =>
-    `<ul>${names.map((name) => `<li><input type="checkbox"><b>${name}</b></li>`).join('')}</ul>`;
-  const step: RecordedStep = {
-    ...{ action: 'check', checked: true, selectors: ['ul > li:nth-of-type(2) > input'] },
-    ...{ control: { tag: 'input' }, scope: { selectors: ['ul > li:nth-of-type(2)'], label: 'Bread' } },
-    beside: { look: 'checkbox', words: 'Bread', place: 0, among: 1 },
-  };
-  const { page } = await openReplay(entries(['Tea', 'Bread']), []);
-  expect(await recordedElementLocator(page, step)).not.toBeNull();
-  await page.setContent(entries(['Tea', 'Bread', 'Tea', 'Bread']));
-  expect(await recordedElementLocator(page, step)).toBeNull();
-});
+test.each([
+  ['beside others', ['Tea', 'Bread'], 2],
+  ['when it was the only one', ['Bread'], 1],
+])(
+  'the box of an entry, recorded %s, is not taken for that of an older one that says the same',
+  async (_, names, place) => {
+    const entries = (names: string[]) =>
+      `<ul>${names.map((name) => `<li><input type="checkbox"><b>${name}</b></li>`).join('')}</ul>`;
+    const step: RecordedStep = {
+      ...{ action: 'check', checked: true, selectors: [`ul > li:nth-of-type(${place}) > input`] },
+      ...{
+        control: { tag: 'input' },
+        scope: { selectors: [`ul > li:nth-of-type(${place})`], label: 'Bread' },
+      },
+      ...(names.length > 1 && { beside: { look: 'checkbox', words: 'Bread', place: 0, among: 1 } }),
+    };
+    const { page } = await openReplay(entries(names), []);
+    expect(await recordedElementLocator(page, step)).not.toBeNull();
+    await page.setContent(entries([...names, ...names]));
+    expect(await recordedElementLocator(page, step)).toBeNull();
+  },
+);
 
 test('a field stays the same one when typing takes away the hint before it', async () => {
   const { page } = await openReplay(
