@@ -413,7 +413,7 @@ test.each([
     const step: RecordedStep = {
       ...{ action: 'check', checked: true, selectors: [`ul > li:nth-of-type(${place}) > input`] },
       ...{
-        control: { tag: 'input' },
+        control: { tag: 'input', inputType: 'checkbox' },
         scope: { selectors: [`ul > li:nth-of-type(${place})`], label: 'Bread' },
       },
       ...(names.length > 1 && { beside: { look: 'checkbox', words: 'Bread', place: 0, among: 1 } }),
