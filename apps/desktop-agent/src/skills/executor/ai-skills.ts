@@ -92,8 +92,12 @@ const BACKEND_AI_SKILLS: Readonly<Partial<Record<ActionId, AISkill>>> = {
       ai.researchMeetingParticipantsWithAI({
         subjects: publicResearchSubjects(externalAttendees, productPolicy),
       }),
+    // It may come from what a model knows, without a look at any source.
     present: ({ people, companies }) => ({
-      message: `Researched ${counted(people, 'attendee', 'attendees')} and ${counted(companies, 'company', 'companies')} from public sources.`,
+      message:
+        listOf(people).length + listOf(companies).length > 0
+          ? `Found something about ${counted(people, 'attendee', 'attendees')} and ${counted(companies, 'company', 'companies')}.`
+          : 'Found nothing about the attendees and their companies.',
     }),
   }),
   compose_meeting_brief: skillOf({

@@ -170,7 +170,7 @@ test('a brief is for the next meeting with outsiders, whose addresses stay here'
     result: { ok: true, data: { people: [{}], companies: [] } },
   });
   const research = await run('orvan.meeting.research', output as JsonRecord);
-  expect(research.message).toBe('Researched 1 attendee and 0 companies from public sources.');
+  expect(research.message).toBe('Found something about 1 attendee and 0 companies.');
   const sent = JSON.stringify(service.requestsTo('/ai/operations/researchMeetingParticipantsWithAI'));
   expect(sent).toContain('"companyDomain":"acme.example"');
   expect(sent).not.toContain('@acme');
