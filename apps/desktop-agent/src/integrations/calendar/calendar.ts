@@ -19,7 +19,7 @@ import { addCalendarInviteGuests, submitCalendarInvite } from './invite-form.ts'
 import { createInviteInputs } from './invite-inputs.ts';
 import { googleCalendarInvitationReview } from './invite-plan.ts';
 import { createInvitationRevision, sendReviewedInvitation } from './invite-review.ts';
-import { nextMeetingTomorrow, withAgenda } from './meetings.ts';
+import { hasTimedMeeting, nextMeetingTomorrow, withAgenda } from './meetings.ts';
 import { createCalendarPage } from './page-meetings.ts';
 import { createCalendarRoutes } from './routes.ts';
 import { createSendInvite } from './send-invite.ts';
@@ -63,13 +63,14 @@ export function createCalendar(runtime: Runtime, account: GoogleAccount, mcp: Go
     );
   });
 
-  /** Reads the meetings. Late in the day, the next one is tomorrow's. */
+  /** Reads the meetings. Late in the day, the next one is tomorrow's: a holiday doesn't hide it. */
   async function read(wish: CalendarRead): Promise<CalendarMeetingsResult> {
     const today = await readDay(wish);
-    const isFound = !today.ok || listOf(today.meetings).length > 0;
-    if (wish.scope !== 'next' || wish.dayOffset > 0 || isFound) return today;
-    const { ok, meetings = [] } = await readDay({ ...wish, dayOffset: 1 });
-    return ok && meetings[0] ? nextMeetingTomorrow(today, meetings[0]) : today;
+    if (!today.ok || wish.scope !== 'next' || wish.dayOffset > 0 || hasTimedMeeting(today)) return today;
+    const tomorrow = await readDay({ ...wish, dayOffset: 1 });
+    const [next] = listOf(tomorrow.meetings);
+    const isNext = tomorrow.ok && (hasTimedMeeting(tomorrow) || listOf(today.meetings).length === 0);
+    return next && isNext ? nextMeetingTomorrow(today, next) : today;
   }
 
   async function readDay(wish: CalendarRead): Promise<CalendarMeetingsResult> {

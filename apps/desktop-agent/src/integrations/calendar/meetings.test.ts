@@ -142,6 +142,16 @@ test('when nothing is left today, the next meeting is tomorrow’s', async () =>
     message: 'No more meetings today. Next meeting: Fair, tomorrow all day.',
     meetings: [{ title: 'Fair', time: 'Tomorrow all day' }],
   });
+  await server.ask(EVENTS, event('Holiday', localDateKey(Date.now(), 0), localDateKey(Date.now(), 1)));
+  expect(titles(await next())).toEqual(['Holiday']);
+  const [start, end] = ['09:00', '10:00'].map((time) =>
+    new Date(`${localDateKey(Date.now(), 1)}T${time}`).toISOString(),
+  );
+  await server.ask(EVENTS, event('Dentist', start!, end!));
+  expect(await next()).toMatchObject({
+    message: 'Next meeting: Dentist, tomorrow at 9:00 AM.',
+    meetings: [{ title: 'Dentist', time: 'Tomorrow at 9:00 AM' }],
+  });
 });
 
 test('where a meeting is and who comes can be asked', async () => {

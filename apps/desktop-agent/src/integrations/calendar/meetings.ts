@@ -76,15 +76,19 @@ export function nextMeetingResultFromDay(
   return { ...day, meetings, scope: 'next', message };
 }
 
+export const hasTimedMeeting = ({ meetings = [] }: CalendarMeetingsResult) =>
+  meetings.some(({ startMinutes }) => startMinutes !== null);
+
 export function nextMeetingTomorrow(
   today: CalendarMeetingsResult,
   next: CalendarMeeting,
 ): CalendarMeetingsResult {
   const moment = momentOf(next);
+  const noneToday = today.meetings?.length ? '' : 'No more meetings today. ';
   return {
     ...today,
     meetings: [{ ...next, time: `Tomorrow${moment}` }],
-    message: `No more meetings today. Next meeting: ${next.title}, tomorrow${moment}.`,
+    message: `${noneToday}Next meeting: ${next.title}, tomorrow${moment}.`,
   };
 }
 

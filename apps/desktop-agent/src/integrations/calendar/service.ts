@@ -16,7 +16,7 @@ import type { TaskInputs } from '#shared/turns/plan.ts';
 import { hostedAccessFailure } from '../../hosted/access/hosted-access-failure.ts';
 import type { ProductPolicy } from '../../hosted/policy/product-policy.ts';
 import type { BrowserRuntime } from '../../runtime/browser-runtimes.ts';
-import { nextMeetingResultFromDay, READ_MEETINGS } from './meetings.ts';
+import { hasTimedMeeting, nextMeetingResultFromDay, READ_MEETINGS } from './meetings.ts';
 import { createCalendarSnapshots } from './snapshots.ts';
 
 /** One real read of the calendar. */
@@ -144,7 +144,7 @@ export function createCalendarService(options: CalendarServiceOptions) {
         productPolicy,
       });
       // It may be tomorrow's, which this day doesn't know.
-      if (read.dayOffset === 0 && !next.meetings?.length) return null;
+      if (read.dayOffset === 0 && !hasTimedMeeting(next)) return null;
       const note = { hit: true, date: keyOf(read), cachedAt: day.cachedAt, expiresAt };
       return withCache(next, 'next', { ...note, source: 'calendar_day' });
     };
