@@ -148,7 +148,7 @@ test('a sign-in for an automation outlasts another task that is begun meanwhile'
   await expect.poll(() => google.posted, PATIENT).toMatchObject([{ summary: 'Review' }]);
 }, 120_000);
 
-test('a changed invitation stands in the form of the earlier one, and what the person has written there stays', async ({
+test('a changed invitation stands in the form of the earlier one, and what the person has written there is sent', async ({
   launch,
   service,
   userDataFolder,
@@ -187,14 +187,25 @@ test('a changed invitation stands in the form of the earlier one, and what the p
     return Promise.all((await titles()).map((one) => one.inputValue()));
   }
   expect(await invite('Lunch', 'start-command')).toEqual(['Lunch']);
-  expect(await invite('Team lunch', 'command')).toEqual(['Team lunch']);
   const [title] = await titles();
-  await title?.press('End');
-  await title?.pressSequentially(' with sales');
-  expect((await invite('Late lunch', 'command')).toSorted()).toEqual(['Late lunch', 'Team lunch with sales']);
-  await ui.getByRole('button', { name: 'Approve', exact: true }).click(PATIENT);
-  await expect.poll(() => saved, PATIENT).toEqual([expect.stringMatching(/^Late lunch\|/)]);
-}, 120_000);
+  const details = title?.page().getByLabel('Description');
+  await details?.click();
+  await details?.pressSequentially('Bring salad');
+  expect(await invite('Late lunch', 'command')).toEqual(['Late lunch']);
+  await details?.press('End');
+  await details?.pressSequentially(' for two');
+  const approve = ui.getByRole('button', { name: 'Approve', exact: true });
+  await approve.click(PATIENT);
+  await ui.getByRole('button', { name: 'Retry' }).click(PATIENT);
+  await ui.locator('.action-review', { hasText: 'Bring salad for two' }).waitFor(PATIENT);
+  await approve.click(PATIENT);
+  await expect
+    .poll(() => saved, PATIENT)
+    .toEqual([expect.stringMatching(/^Late lunch\|.*\|Bring salad for two\|/)]);
+  await ui.getByText('Calendar invitation sent for “Late lunch”.').first().waitFor(PATIENT);
+  expect(await invite('Dinner', 'command')).toEqual(['Dinner']);
+  expect(await ui.inputValue('#browser-address')).toContain('eventedit');
+}, 240_000);
 
 const press = (ui: Page, name: string) => ui.getByRole('button', { name }).click(PATIENT);
 

@@ -6,7 +6,11 @@ export { type BrowserPageIdentity, createBrowserPageLease } from './locks/coordi
 export { type BrowserTargetBinding, hasFailedToLoad } from './locks/target-binding.ts';
 export { resolveNativeBrowserPage } from './native/page-targets.ts';
 export { acquireNativeBrowserRenderLease, whileRendering } from './native/render-lease.ts';
-export { browserStepTarget, firstVisibleSemanticLocator } from './plans/action-contract.ts';
+export {
+  browserStepTarget,
+  firstVisibleSemanticLocator,
+  readBrowserFieldValue,
+} from './plans/action-contract.ts';
 export * from './plans/plan-policy.ts';
 export { answerAskPage, askPageDisplayAnswer } from './reading/ask-page.ts';
 export type { CapturePage, SourceDocument } from './reading/page-source.ts';

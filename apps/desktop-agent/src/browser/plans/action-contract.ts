@@ -88,22 +88,30 @@ export async function pressBrowserKey(
   return { targetScoped: true, target: 'focused-control' };
 }
 
+/** What the field holds. Undefined where there is none. */
+export async function readBrowserFieldValue(
+  page: Page,
+  target: BrowserStepTarget,
+): Promise<string | undefined> {
+  const field = await firstVisibleSemanticLocator(page, target);
+  return field
+    ?.evaluate(
+      (element: HTMLElement) =>
+        // biome-ignore lint/performance/useDomNodeTextContent: what the user sees is read
+        String('value' in element ? element.value : element.innerText || element.textContent || ''),
+      undefined,
+      { timeout: COMMIT_TIMEOUT_MS },
+    )
+    .catch(() => undefined);
+}
+
 /** Whether the field holds the value, white space aside. */
 export async function verifyBrowserFieldValue(
   page: Page,
   target: BrowserStepTarget,
   expected: string | null = '',
 ): Promise<boolean> {
-  const field = await firstVisibleSemanticLocator(page, target);
-  const value = await field
-    ?.evaluate(
-      (element: HTMLElement) =>
-        // biome-ignore lint/performance/useDomNodeTextContent: what the user sees is compared
-        String('value' in element ? element.value : element.innerText || element.textContent || ''),
-      undefined,
-      { timeout: COMMIT_TIMEOUT_MS },
-    )
-    .catch(ignore);
+  const value = await readBrowserFieldValue(page, target);
   const collapsed = (text: string) => text.replace(/\s+/g, ' ').trim();
   return typeof value === 'string' && collapsed(value) === collapsed(expected ?? '');
 }

@@ -20,7 +20,9 @@ import type { ActionRequest, ExecuteAction } from '../../turns/executors/action-
 import type { GoogleAccount } from '../google/account.ts';
 import { googleCalendarAccountUrl } from '../google/addresses.ts';
 import type { ApiInvites } from './api-invites.ts';
+import { readInviteForm, withFormChanges } from './form-changes.ts';
 import {
+  type CalendarInviteFields,
   calendarInviteDraftFields,
   calendarInviteEventTiming,
   type InviteDraft,
@@ -44,12 +46,31 @@ export interface SendInviteTools {
 
 const REVIEW = 'Review the invitation before it is sent. Nothing has been saved or sent.';
 
+const REST_OF_FORM = { label: 'Anything else', value: 'Sent as you have set it in the form' };
+const FILLED_ANEW =
+  'To take out a guest, the form was filled in anew. Whatever else you had set there has to be set again.';
+
+interface FilledForm {
+  readonly threadId: string | undefined;
+  /** Whoever was put into it, also by a change that failed later. */
+  readonly guests: Set<string>;
+  /** As the request had it. */
+  readonly asked: InviteInForm;
+  /** With what the person had changed there by then. */
+  readonly filled: InviteInForm;
+}
+
+interface InviteInForm {
+  readonly key: string;
+  readonly fields: CalendarInviteFields;
+}
+
 type Draft = InviteDraft & Pick<ActionRequest['parameters'], 'approvedStateChange'>;
 
 export function createSendInvite(tools: SendInviteTools): ExecuteAction {
   const { account, invites, inputs, ai, browser } = tools;
-  /** The forms that wait for approval, by what was filled in. */
-  const forms = new Map<string, BrowserPage>();
+  /** The pages whose forms were filled in for approval. */
+  const forms = new Map<BrowserPage, FilledForm>();
 
   return async function sendInvite(request) {
     const { parameters, turn } = request;
@@ -101,21 +122,39 @@ export function createSendInvite(tools: SendInviteTools): ExecuteAction {
   }
 
   /**
-   * The page for an invitation's form. A changed one takes the place of the earlier one: whoever pressed
-   * "Save" there would send that, too. What the person has written in the form stays.
+   * The form that an invitation is about to change, or to fill in once more. Another form would stand there unseen,
+   * while whoever pressed "Save" in the one on screen would send what is no longer meant.
    */
-  async function formPage(runtime: BrowserRuntime, turn: ActionRequest['turn']): Promise<BrowserPage> {
-    const earlier = turn.isContinued && turn.pendingTask && forms.get(formKey(turn, turn.pendingTask));
-    const isThere = earlier && !earlier.isClosed() && earlier.url().includes('/eventedit');
-    if (!isThere || (await holdsOwnWords(earlier))) return browser.createPage(runtime, { owner: 'task' });
-    await readBrowserContext(() => earlier.evaluate(leaveUnasked).catch(() => null));
-    return earlier;
+  function standingForm(turn: ActionRequest['turn'], task: PendingTask) {
+    const changed = turn.isContinued && turn.pendingTask && formKey(turn, turn.pendingTask);
+    const again = formKey(turn, task);
+    const open = [...forms].filter(([page]) => page.url().includes('/eventedit')).toReversed();
+    for (const [page, { filled, asked, guests }] of open)
+      if (filled.key === changed) return { page, guests, earlier: filled.fields };
+      else if (asked.key === again) return { page, guests, earlier: asked.fields };
+    return null;
+  }
+
+  /** The page of an earlier invitation that no longer waits: a task shows only the one page that it has. */
+  async function freePage({ threadId, waiting }: ActionRequest['turn']): Promise<BrowserPage | null> {
+    if (!threadId || waiting?.length !== 0) return null;
+    const ofThread = [...forms].findLast(
+      ([page, form]) => form.threadId === threadId && !page.isClosed() && showsCalendar(page),
+    );
+    const page = ofThread?.[0];
+    return page && !(await holdsOwnWords(page)) ? page : null;
+  }
+
+  async function newPage(runtime: BrowserRuntime): Promise<BrowserPage> {
+    const page = await browser.createPage(runtime, { owner: 'task' });
+    page.once('close', () => forms.delete(page));
+    return page;
   }
 
   async function inForm(
     draft: Draft,
     { runtime: given, turn }: ActionRequest,
-    pendingTask: PendingTask,
+    task: PendingTask,
   ): Promise<TaskExecution> {
     const fields = calendarInviteDraftFields(draft);
     if (!fields) return TIME_INVALID;
@@ -124,23 +163,35 @@ export function createSendInvite(tools: SendInviteTools): ExecuteAction {
     if (question) return question;
     // The form has no field for a zone: it reads a time on the user's own clock.
     const start = wallTimeAt(timing.startsAt, systemCalendarTimeZone());
+    const asked = { ...fields, start, attendees: fields.attendees.map((email) => email.toLowerCase()) };
     const formUrl = googleCalendarAccountUrl(turn.activeBrowserUrl, 'r/eventedit');
 
     const runtime = given ?? (await (turn.resolveRuntime ?? browser.getRuntime)());
-    const page = await formPage(runtime, turn);
+    const standing = standingForm(turn, task);
+    const page = standing?.page ?? (await freePage(turn)) ?? (await newPage(runtime));
     const { browserPageOperations, runProvidedSandboxPlan, runApprovedSandboxPlan } = tools.automation();
     return browserPageOperations.run(page, async () => {
-      try {
-        await openAddress(runtime, page, new URL(formUrl));
-      } catch (error) {
-        await page.close().catch(() => {});
-        return notOpened(SEND_INVITE, error);
+      const kept = standing && (await holdsOwnWords(page)) ? standing : null;
+      const own = kept && (await readInviteForm(page, [...kept.guests]));
+      const invitation = own ? withFormChanges(asked, kept.earlier, own) : asked;
+      // A guest can only be taken out with all the rest.
+      const staysFilled = own?.attendees.every((guest) => invitation.attendees.includes(guest));
+      const guests = (staysFilled && kept?.guests) || new Set<string>();
+      for (const guest of invitation.attendees) guests.add(guest);
+      if (!staysFilled) {
+        if (forms.delete(page)) await readBrowserContext(() => page.evaluate(leaveUnasked).catch(() => null));
+        try {
+          await openAddress(runtime, page, new URL(formUrl));
+        } catch (error) {
+          await page.close().catch(() => {});
+          return notOpened(SEND_INVITE, error);
+        }
       }
       if (!showsCalendar(page)) {
         await page.close().catch(() => {});
         return { ok: false, action: SEND_INVITE, ...signInRequest() };
       }
-      const plan = calendarInviteDraftPlan({ ...fields, start }, page.url());
+      const plan = calendarInviteDraftPlan(invitation, page.url());
       const filled = await runProvidedSandboxPlan(runtime, textOf(turn.message), plan, { browserPage: page });
       if (!filled.permission) return filled;
       if (draft.approvedStateChange === true) {
@@ -148,12 +199,17 @@ export function createSendInvite(tools: SendInviteTools): ExecuteAction {
           withBrowserPageLock: (_held, work) => work(),
         });
       }
-      await leaveDocument(page);
-      const key = formKey(turn, pendingTask);
-      forms.set(key, page);
-      page.once('close', () => forms.delete(key));
+      // What the person has written there before is still theirs.
+      if (!staysFilled) await leaveDocument(page);
+      const pendingTask = own ? taskOfInvitation(task, inputsOf(invitation)) : task;
+      forms.set(page, {
+        threadId: turn.threadId,
+        guests,
+        asked: { key: formKey(turn, task), fields: asked },
+        filled: { key: formKey(turn, pendingTask), fields: invitation },
+      });
       const shown = plan.steps.flatMap(({ label, value }) => (label && value ? [{ label, value }] : []));
-      const guests = { label: 'Guests', value: fields.attendees.join(', ') };
+      const invited = { label: 'Guests', value: invitation.attendees.join(', ') };
       const withoutMeet = {
         label: 'Google Meet',
         value: 'No link is added here. You can add one in Calendar.',
@@ -163,21 +219,33 @@ export function createSendInvite(tools: SendInviteTools): ExecuteAction {
       const reviewed = [
         ...shown,
         ...(isConverted ? [zone] : []),
-        guests,
+        invited,
         ...(draft.addGoogleMeet === true ? [withoutMeet] : []),
+        ...(staysFilled ? [REST_OF_FORM] : []),
       ];
-      const approvalPreview = { summary: REVIEW, fields: reviewed, requests: [] };
+      const message = own && !staysFilled ? `${REVIEW} ${FILLED_ANEW}` : REVIEW;
+      const approvalPreview = { summary: message, fields: reviewed, requests: [] };
       return {
         ...filled,
         pendingTask,
-        message: REVIEW,
+        message,
         approvalPreview,
-        permission: invitationPermission(fields.title, plan),
-        subject: invitationSubject(fields.title, fields.attendees),
+        permission: invitationPermission(invitation.title, plan),
+        subject: invitationSubject(invitation.title, invitation.attendees),
       };
     });
   }
 }
+
+/** What a form holds, as a task's inputs. */
+const inputsOf = ({ title, description, attendees, start, durationMinutes }: CalendarInviteFields) => ({
+  title,
+  description,
+  attendees: attendees.join(', '),
+  startsAt: new Date(start).toISOString().slice(0, 16).replace('T', ' '),
+  timeZone: systemCalendarTimeZone(),
+  durationMinutes,
+});
 
 function formKey({ threadId }: ActionRequest['turn'], task: PendingTask): string {
   const { title, startsAt, attendees }: TaskInputs = task;

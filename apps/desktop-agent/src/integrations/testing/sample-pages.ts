@@ -82,6 +82,7 @@ ${['Title', 'Start date', 'Start time', 'End date', 'End time', 'Description'].m
     const fields = [...document.querySelectorAll('input, [role=treeitem]')].map((one) => one.value ?? one.dataset.email);
     await fetch('save', { method: 'POST', body: fields.filter(Boolean).join('|') });
     history.pushState(null, '', '/calendar/r');
+    document.body.replaceChildren();
   };
 </script>`;
 
