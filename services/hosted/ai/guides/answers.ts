@@ -1,6 +1,14 @@
 import { normalizeEvidenceVerification } from '#shared/ai/evidence/verification.ts';
 import type { AnyFacts } from '#shared/ai/operations.ts';
-import { isFilledText, isRecord, listOf, membersOf, textOf, type Unread } from '#shared/checks.ts';
+import {
+  isFilledText,
+  isRecord,
+  listOf,
+  membersOf,
+  textOf,
+  type Unread,
+  withoutAbsent,
+} from '#shared/checks.ts';
 import { parseJson } from '#shared/parse-json.ts';
 import type { PlannedTurn } from '#shared/turns/plan.ts';
 import { STILL_AS_SHOWN } from '#shared/turns/proposal.ts';
@@ -9,8 +17,6 @@ import {
   changeWithoutCall,
   claimsDeed,
   hasDoneBefore,
-  NOTHING_INSTEAD,
-  ONLY_WRITTEN,
   onlyReads,
   promisesReminder,
   seemsToChangeWaiting,
@@ -28,6 +34,15 @@ import {
   UnfitReply,
 } from './guide.ts';
 import { PRODUCT } from './product.ts';
+import {
+  NOT_ON_PAGE,
+  NOT_SEEN,
+  NOTHING_INSTEAD,
+  NOTHING_LATER,
+  NOTHING_MORE_DONE,
+  ONLY_WRITTEN,
+  PART_READ,
+} from './remarks.ts';
 
 const answerForm = record({
   answer: told(
@@ -72,6 +87,12 @@ function answerGuide(purpose: string) {
     show: ({ routingPlan: _, ...shown }) => ({ ...shown, today: new Date().toDateString() }),
     finish: finishAnswer,
   });
+}
+
+/** What an app was to do of the request. */
+function goalOf({ evidenceCache }: AnyFacts): string | undefined {
+  const { goal } = membersOf(membersOf(evidenceCache).extractedData);
+  return textOf(membersOf(goal).outcome) || textOf(goal) || undefined;
 }
 
 export const answerGuides = {
@@ -135,7 +156,24 @@ With verificationContext "recorded_replay", recorded steps were repeated, and th
           reason: 'The evidence shows the price.',
         },
       },
+      {
+        given:
+          'The request asks to list the invoices and to save them as a file; the goal is "List the invoices", and the evidence shows them.',
+        reply: {
+          checks: [
+            {
+              requirement: 'List the invoices',
+              evidence_basis: 'A-12, €40',
+              answer_support: 'A-12: €40',
+              satisfied: true,
+            },
+          ],
+          reason: 'The evidence shows the invoices. Another step saves them.',
+        },
+      },
     ],
+    // Deep in the evidence it is overlooked, and what other steps do is missed.
+    show: (facts) => ({ ...facts, ...withoutAbsent({ goal: goalOf(facts) }) }),
     keepWhole: ['answer'],
     finish(written, facts) {
       const { verificationHistory } = facts;
@@ -370,21 +408,6 @@ export function answerFromPlan(facts: AnyFacts): OperationResult | null {
   return isFilledText(answer) && isWhole ? finishAnswer({ answer }, facts) : null;
 }
 
-/** What is said behind a promise to do something later. It wouldn't help to ask again. */
-const NOTHING_LATER =
-  '*In fact nothing will remind you: I only wrote this here, and I do nothing later by myself.*';
-
-/**
- * What is said when nothing more was done. After a step that was, "Ask again" would have them order twice.
- */
-const NOTHING_MORE_DONE =
-  '*Nothing more was saved, sent or changed just now: I only wrote this here. What was done before stays as it is.*';
-
-const NOT_SEEN = '*I have not looked this up anywhere, so it may be wrong.*';
-
-const NOT_ON_PAGE =
-  '*The open page does not seem to say this, and I have not looked it up elsewhere, so it may be wrong.*';
-
 /**
  * Whether an answer may come from the page. The weather of today is not told by one that has no word of the
  * answer.
@@ -396,9 +419,6 @@ function mayStandIn({ pageEvidence, message }: Facts, answer: string): boolean {
   const own = told.difference(asked);
   return own.size < 2 || own.intersection(page).size > 0;
 }
-
-/** What is said when the model has read only a part of a page. Not every model says so by itself. */
-const PART_READ = '*This page is too long for the language model: it has read only a part of it.*';
 
 function finishAnswer(written: Written<typeof answerForm>, facts: Facts) {
   const {

@@ -412,6 +412,24 @@ test.each([
   expect(stoodBy(reply, longer)).toMatchObject({ data: { task: { attendees } } });
 });
 
+test('of a longer task, too, whoever a mail was for is not forgotten for somebody new', () => {
+  const letter = mail('mara@a.test', 'Water', 'Tap water is fine.');
+  const note = { action: 'create_workspace_file', input: { path: 'a.txt', content: 'Tap water is fine.' } };
+  const steps = [note, letter].map(({ action, input }, at) => ({
+    id: `step${at + 1}`,
+    capability: action,
+    input,
+  }));
+  const pendingTask = { action: 'task_plan', taskPlan: { steps } };
+  const facts: JsonRecord = { message: 'also mail it to ben@a.test', everyone, actionCatalog, pendingTask };
+  const reply = {
+    steps: [note, mail('ben@a.test', 'Water', 'Tap water is fine.')],
+    relationship: 'continue_pending',
+  };
+  expect(() => finish(reply, facts)).toThrow('What waits is for mara@a.test');
+  expect(JSON.stringify(stoodBy(reply, facts))).toContain('mara@a.test, ben@a.test');
+});
+
 test('who is added to an invitation by name is asked for, and comes beside the others', () => {
   const { action, input } = meet('bob@a.test, eva@a.test', 11);
   const planned = (message: string, guest: string, attendees: string) => {

@@ -464,14 +464,6 @@ export function seemsToChangeWaiting(answer: string, message: string, waiting: s
 export const wantsOnlyWords = (message: string): boolean =>
   LOOKS_BACK.test(message) || wantsWords(message) || SMALL_TALK.test(message);
 
-/** What is said of a text that was only written here. The person would look for it in vain. */
-export const ONLY_WRITTEN =
-  '*In fact nothing was saved, sent or changed just now: I only wrote this here. Ask again to have it done.*';
-
-/** What is said behind a claim of one who has just refused what waited, which is gone. */
-export const NOTHING_INSTEAD =
-  '*Nothing was saved, sent or changed in its place: I only wrote this here. Ask again for what you want instead.*';
-
 /** The step that was shown to the person and waits, when the conversation ends with it and not with a question about one. */
 export function waitingAtEnd({ conversationMessages }: AnyFacts): string | undefined {
   const said = listOf(conversationMessages).map(membersOf);

@@ -54,8 +54,6 @@ import {
 } from './addresses.ts';
 import {
   claimsDeed,
-  NOTHING_INSTEAD,
-  ONLY_WRITTEN,
   onlyReads,
   onlyRemarksOnOrder,
   seemsToChangeWaiting,
@@ -82,6 +80,7 @@ import { type Example, guide, type OperationGuide, UnfitReply } from './guide.ts
 import { withDuration, withPlace, withTimeAsTold, withWholeStart } from './invitations.ts';
 import { joinedSteps, leftOutOf } from './left-out.ts';
 import { PRODUCT } from './product.ts';
+import { NOTHING_INSTEAD, ONLY_WRITTEN } from './remarks.ts';
 import {
   adds,
   addsSomething,
@@ -1574,10 +1573,9 @@ function lacksText(
   return !textOf(input.subject).trim() || (!textOf(input.body).trim() && needs.length === 0);
 }
 
-/** What waits of these kinds and is for people. Of a longer task it is a step, if that is the only one of its kind. */
-function addressedBefore(actions: readonly unknown[], plan: Plan, facts: Facts): TaskInputs | undefined {
-  const kinds = actions.map(asOne);
-  const isOfKind = ({ action }: TaskInputs) => kinds.includes(asOne(action));
+/** What waits of this kind and is for people. Of a longer task it is a step, if that is the only one of its kind. */
+function addressedBefore(kind: unknown, plan: Plan, facts: Facts): TaskInputs | undefined {
+  const isOfKind = ({ action }: TaskInputs) => asOne(action) === asOne(kind);
   const tasks = tasksGoneOnWith(plan, facts);
   const [step, ...others] = tasks.flatMap(stepsLeftOf).filter(isOfKind);
   return tasks.findLast(isOfKind) ?? (others.length === 0 ? step : undefined);
@@ -1587,7 +1585,7 @@ function addressedBefore(actions: readonly unknown[], plan: Plan, facts: Facts):
 function asAddressed(step: Step, plan: Plan, facts: Facts): Step {
   const { action, input } = step;
   if (!input) return step;
-  const waiting = addressedBefore([action], plan, facts);
+  const waiting = addressedBefore(action, plan, facts);
   const known = peopleOf(waiting ?? {});
   // "Bob" is whoever has bob@example.com, of those for whom it is already.
   const addressOf = (name: string) => {
@@ -1687,13 +1685,17 @@ function isSentBefore({ action, input }: Step, plan: Plan, facts: Facts): boolea
 
 /** The people whom a plan has left out. "Invite Eva, too" makes many models name only Eva. */
 function peopleLeftOut(steps: readonly Step[], plan: Plan, facts: Facts): string[] {
-  const kinds = steps.map(({ action }) => asOne(action));
-  const waiting = addressedBefore(kinds, plan, facts);
-  const now = steps.flatMap(({ input = {} }) => peopleOf(input));
+  const kinds = new Set(steps.map(({ action }) => asOne(action)));
+  return [...new Set([...kinds].flatMap((kind) => leftOutOfKind(kind, steps, plan, facts)))];
+}
+
+function leftOutOfKind(kind: unknown, steps: readonly Step[], plan: Plan, facts: Facts): string[] {
+  const waiting = addressedBefore(kind, plan, facts);
   const sheet = waiting?.action === 'send_email_batch' && waiting.url_or_query;
   const isKept = Boolean(sheet) && steps.some(({ input }) => input?.url_or_query === sheet);
   // A step that names nobody keeps its people, whoever a step of another kind is for.
-  const ownSteps = steps.filter(({ action }) => asOne(action) === asOne(waiting?.action));
+  const ownSteps = steps.filter(({ action }) => asOne(action) === kind);
+  const now = ownSteps.flatMap(({ input = {} }) => peopleOf(input));
   const namesSomebody = ({ input = {} }: Step) => peopleOf(input).length + namesIn(input).length > 0;
   if (!waiting || isKept || !ownSteps.some(namesSomebody)) return [];
   const people = peopleOf(waiting);
@@ -1710,12 +1712,13 @@ function withPeopleKept(steps: readonly Step[], plan: Plan, facts: Facts): reado
   return steps.map((step) => {
     const { action, input = {} } = step;
     const isOfKind = (one: { readonly action?: unknown }) => asOne(one.action) === asOne(action);
-    const waiting = addressedBefore([action], plan, facts) ?? {};
+    const waiting = addressedBefore(action, plan, facts) ?? {};
     const [now, before] = [peopleOf(input), peopleOf(waiting)];
     const isOnly = steps.filter(isOfKind).length === 1 && now.length > 0;
     // "Also to tom@a.test" makes small models name only Tom. With a text of his own he gets another mail.
     const wish = wishIn(facts);
-    const isOneMore = isOnly && !input.body && addsSomething(wish);
+    const isSameText = !input.body || input.body === waiting.body;
+    const isOneMore = isOnly && isSameText && addsSomething(wish);
     if (isOneMore && !now.some((one) => before.includes(one)))
       return withPeople(step, [...before.filter((one) => !isNamed(wish, one)), ...now]);
     const isCut = isOnly && now.every((one) => before.includes(one));

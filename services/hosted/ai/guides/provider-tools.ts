@@ -27,6 +27,7 @@ import {
 } from './form.ts';
 import { asFields, guide, type OperationGuides, UnfitReply } from './guide.ts';
 import { repeatsOldText } from './old-texts.ts';
+import { ONLY_READ } from './remarks.ts';
 import { addsSomething } from './same-thing.ts';
 import { toolLines } from './tool-lines.ts';
 
@@ -348,10 +349,6 @@ const COUNTS = /(?<!\p{L})(?:both|two|three|four|five|beide[ns]?|zwei|drei|vier|
  */
 const COMMON =
   /^(?:(?:add|call|change|create|delete|mark|move|name|remove|save|tick|update)e?[ds]?|about|again|also|cents?|dollars?|done|euros?|francs?|franken|from|have|into|just|lists?|make|more|need|notes?|only|please|pounds?|some|tasks?|thanks?|that|them|then|there|these|this|those|tomorrow|want|will|with|would|your|\p{L}+day|(?:jan|febr)uary|march|april|june|july|august|(?:septem|octo|novem|decem)ber|both|two|three|four|five|bitte|eine[mnrs]?|erneut|heute|meine[mnrs]?|morgen|nochmals?|wieder|\p{L}+tag|beide[ns]?|zwei|drei|vier|fünf)$/u;
-
-/** What is said behind "The app has no tool for that": it may well have one. */
-const ONLY_READ =
-  '*I could only read there this time, without the app’s tools that change something. If you want a change, tell me to go ahead with it.*';
 
 /** Whether the plan took something for reading alone that does not sound like it. An app's refusal has its own reason. */
 function lacksWriters({ goal, request, context }: AnyFacts): boolean {

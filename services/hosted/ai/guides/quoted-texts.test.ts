@@ -132,6 +132,13 @@ test.each([
   expect(text).toBe(expected);
 });
 
+test('an answer is quoted without the remark below it', async () => {
+  const answer = `${LETTER}\n\n*The answer breaks off here, because it grew too long. Ask for the rest.*`;
+  const conversationMessages = [{ role: 'assistant', text: answer }];
+  const facts = { request: 'Save it', context: { conversationMessages } };
+  expect((await writtenNote(facts, '$quote Dear Eva, …')).text).toBe(LETTER);
+});
+
 test('of a page that was read again, and is in the conversation too, its present text is quoted', async () => {
   const now = TABLE.replace('not started', 'done');
   const conversationMessages = [

@@ -10,6 +10,7 @@ import { parseJson } from '#shared/parse-json.ts';
 import type { ProjectedEvidence } from '#shared/policy/evidence/project-evidence.ts';
 import { textsRead } from '#shared/policy/evidence/texts-read.ts';
 import { UnfitReply } from './guide.ts';
+import { withoutRemarks } from './remarks.ts';
 
 const LONG_TEXT = 800;
 
@@ -80,7 +81,7 @@ function textsIn(facts: JsonRecord): Equals[] {
         .flatMap((message) => {
           const { text, content } = membersOf(message as Unread<ToldMessage>);
           const { said, shown } = partsOf(textOf(text || content));
-          return [...stringsIn(shown), said].map((one) => [one]);
+          return [...stringsIn(shown), withoutRemarks(said)].map((one) => [one]);
         });
     }),
   );

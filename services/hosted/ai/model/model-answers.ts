@@ -6,6 +6,7 @@ import type { Form } from '../guides/form.ts';
 import { type OperationGuide, UnfitReply } from '../guides/guide.ts';
 import { guideFor } from '../guides/guides.ts';
 import { withQuotedTexts } from '../guides/quoted-texts.ts';
+import { BROKE_OFF, STOPPED } from '../guides/remarks.ts';
 import type { AnswerOperation, OperationReply, OperationResult } from '../operation.ts';
 import {
   BrokenReply,
@@ -230,9 +231,6 @@ interface Written extends ModelReply {
 }
 
 const LONG_TEXT = 600;
-const BROKE_OFF = '*The answer breaks off here, because it grew too long. Ask for the rest.*';
-const STOPPED =
-  '*The answer breaks off here, because the language model stopped in the middle. Ask for the rest.*';
 const UNUSABLE = 'The language model gave no usable answer. Try again, or connect another one.';
 const NO_ROOM =
   'The language model ran out of room before its answer was whole. Ask for less at once, or let its server write longer answers.';
