@@ -16,6 +16,9 @@ export interface StepRunnerOptions {
   readonly progress: TaskPlanProgress;
 }
 
+const allSaid = ({ originalCommand, saidSince = [] }: TaskPlanProgress) =>
+  [originalCommand, ...saidSince].filter(Boolean).join('\n\n');
+
 /** Runs a step of a longer task like a task of its own, with what the steps before it found out. */
 export function createStepRunner(options: StepRunnerOptions): RunStep {
   const { answerQuestion, carryOutAction, runtime, turn, progress } = options;
@@ -47,6 +50,10 @@ export function createStepRunner(options: StepRunnerOptions): RunStep {
       outcome: task.description || verification,
     };
     const planned: PlannedTurn = { status: 'ready', action: capability, task, goal };
-    return executionOf(await carryOutAction({ planned, message, runtime, turn }));
+    // Only the person's own words may tell when a meeting is to be and with whom. After a retry the last ones are a part.
+    const said = capability === 'send_calendar_invite' && allSaid(progress);
+    return executionOf(
+      await carryOutAction({ planned, message, runtime, turn: said ? { ...turn, message: said } : turn }),
+    );
   };
 }

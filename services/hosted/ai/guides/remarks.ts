@@ -1,0 +1,57 @@
+// What is said in italics below an answer. It is no part of that: whoever saves or sends the answer wants it without.
+import { STILL_AS_SHOWN } from '#shared/turns/proposal.ts';
+
+/** What is said behind a promise to do something later. It wouldn't help to ask again. */
+export const NOTHING_LATER =
+  '*In fact nothing will remind you: I only wrote this here, and I do nothing later by myself.*';
+
+/**
+ * What is said when nothing more was done. After a step that was, "Ask again" would have them order twice.
+ */
+export const NOTHING_MORE_DONE =
+  '*Nothing more was saved, sent or changed just now: I only wrote this here. What was done before stays as it is.*';
+
+export const NOT_SEEN = '*I have not looked this up anywhere, so it may be wrong.*';
+
+export const NOT_ON_PAGE =
+  '*The open page does not seem to say this, and I have not looked it up elsewhere, so it may be wrong.*';
+
+/** What is said when the model has read only a part of a page. Not every model says so by itself. */
+export const PART_READ = '*This page is too long for the language model: it has read only a part of it.*';
+
+/** What is said of a text that was only written here. The person would look for it in vain. */
+export const ONLY_WRITTEN =
+  '*In fact nothing was saved, sent or changed just now: I only wrote this here. Ask again to have it done.*';
+
+/** What is said behind a claim of one who has just refused what waited, which is gone. */
+export const NOTHING_INSTEAD =
+  '*Nothing was saved, sent or changed in its place: I only wrote this here. Ask again for what you want instead.*';
+
+/** What is said behind "The app has no tool for that": it may well have one. */
+export const ONLY_READ =
+  '*I could only read there this time, without the app’s tools that change something. If you want a change, tell me to go ahead with it.*';
+
+export const BROKE_OFF = '*The answer breaks off here, because it grew too long. Ask for the rest.*';
+
+export const STOPPED =
+  '*The answer breaks off here, because the language model stopped in the middle. Ask for the rest.*';
+
+const REMARKS = [
+  STILL_AS_SHOWN,
+  NOTHING_LATER,
+  NOTHING_MORE_DONE,
+  NOT_SEEN,
+  NOT_ON_PAGE,
+  PART_READ,
+  ONLY_WRITTEN,
+  NOTHING_INSTEAD,
+  ONLY_READ,
+  BROKE_OFF,
+  STOPPED,
+];
+
+/** The answer itself. */
+export function withoutRemarks(answer: string): string {
+  const remark = REMARKS.find((one) => answer.trimEnd().endsWith(one));
+  return remark ? withoutRemarks(answer.trimEnd().slice(0, -remark.length)) : answer;
+}
