@@ -4,6 +4,8 @@ import type { MessageBoxOptions, PageDialog, PageDialogAnswer } from '#shell/typ
 import { createPageDialogs } from './page-dialogs.ts';
 import type { Tab } from './tab.ts';
 
+const { signal: closed } = new AbortController();
+
 test('what a page has said behind another tab is shown once, with its own tab, unless the page has gone', async () => {
   const said: string[] = [];
   const { created, shown } = createPageDialogs({
@@ -19,14 +21,14 @@ test('what a page has said behind another tab is shown once, with its own tab, u
   const url = tab.currentUrl;
   created?.(tab);
 
-  expect(await ask?.({ kind: 'confirm', message: 'Delete it?', defaultText: '', url })).toEqual({
+  expect(await ask?.({ kind: 'confirm', message: 'Delete it?', defaultText: '', url, closed })).toEqual({
     accept: false,
   });
-  await ask?.({ kind: 'alert', message: 'Your time is up', defaultText: '', url });
+  await ask?.({ kind: 'alert', message: 'Your time is up', defaultText: '', url, closed });
   expect(said).toEqual([]);
   shown?.(tab, { focus: true });
   shown?.(tab, { focus: true });
-  await ask?.({ kind: 'alert', message: 'Left behind', defaultText: '', url });
+  await ask?.({ kind: 'alert', message: 'Left behind', defaultText: '', url, closed });
   events.emit('committed', { mainFrame: true });
   shown?.(tab, { focus: true });
   expect(said).toEqual(['Your time is up']);
@@ -57,6 +59,7 @@ test('what was typed into a question that was put off stands there when the page
     message: 'Who?',
     defaultText: 'Bob',
     url: 'https://a.example/',
+    closed,
   } as const;
 
   expect(await ask?.(question)).toMatchObject({ accept: false });

@@ -5,21 +5,23 @@ import type { Dialogs, PageDialog, PageDialogAnswer } from '#shell/types/index.t
 import type { Tab } from './tab.ts';
 import type { TabListener } from './tab-listeners.ts';
 
+type Said = Omit<PageDialog, 'closed'>;
+
 /**
  * Decides about the questions of pages. One that nobody looks at must not put anything over another site, nor stand
  * still until somebody comes: its questions are refused, and what it has to say last is shown with its tab.
  */
 export function createPageDialogs(dialogs: Pick<Dialogs, 'message'>): TabListener {
-  const unseen = new WeakMap<Tab, PageDialog>();
+  const unseen = new WeakMap<Tab, Said>();
   /** What was typed into a question that was put off. The page stands still no longer, and may ask it once more. */
   const begun = new WeakMap<Tab, { readonly question: string; readonly text: string }>();
 
   /** Shows a page's question. One that was put off may not have been read: what it says is shown again with its tab. */
-  async function ask(tab: Tab, dialog: PageDialog): Promise<PageDialogAnswer> {
+  async function ask(tab: Tab, dialog: Said, closed?: AbortSignal): Promise<PageDialogAnswer> {
     const question = JSON.stringify([dialog.url, dialog.message, dialog.defaultText]);
     const last = begun.get(tab);
     const typed = last?.question === question ? last.text : undefined;
-    const { isPutOff, ...answer } = await askPerson(tab, dialog, dialogs, typed);
+    const { isPutOff, ...answer } = await askPerson(tab, dialog, dialogs, typed, closed);
     if (isPutOff && dialog.kind === 'alert') unseen.set(tab, dialog);
     if (dialog.kind !== 'prompt') return answer;
     const { text = '' } = answer;
@@ -32,8 +34,8 @@ export function createPageDialogs(dialogs: Pick<Dialogs, 'message'>): TabListene
     created(tab) {
       const { view } = tab;
       view.on('committed', ({ mainFrame }) => mainFrame && unseen.delete(tab));
-      view.answerDialog((dialog) => {
-        if (view.state.visible) return ask(tab, dialog);
+      view.answerDialog(({ closed, ...dialog }) => {
+        if (view.state.visible) return ask(tab, dialog, closed);
         if (dialog.kind === 'alert' && tab.userVisible) unseen.set(tab, dialog);
         return { accept: false };
       });
@@ -49,9 +51,10 @@ export function createPageDialogs(dialogs: Pick<Dialogs, 'message'>): TabListene
 /** Shows a page's `alert`, `confirm` or `prompt`, under the name of its site. */
 async function askPerson(
   { view, currentUrl }: Tab,
-  { kind, message, url, defaultText }: PageDialog,
+  { kind, message, url, defaultText }: Said,
   dialogs: Pick<Dialogs, 'message'>,
   typed: string | undefined,
+  closed: AbortSignal | undefined,
 ): Promise<PageDialogAnswer & { readonly isPutOff: boolean }> {
   const gone = new AbortController();
   const offs = [view.on('closed', () => gone.abort()), view.on('crashed', () => gone.abort())];
@@ -65,7 +68,7 @@ async function askPerson(
     } = await dialogs.message({
       window: view.window,
       page: view,
-      signal: gone.signal,
+      signal: closed ? AbortSignal.any([gone.signal, closed]) : gone.signal,
       message: `${site ?? 'This page'} says`,
       detail: message,
       buttons: hasChoice ? ['OK', 'Cancel'] : ['OK'],

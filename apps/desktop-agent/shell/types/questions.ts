@@ -68,6 +68,8 @@ export interface PageDialog {
   readonly defaultText: string;
   /** Address of the document that asks. */
   readonly url: string;
+  /** Aborted when it is over: answered by anybody, or gone with its document. No answer counts after that. */
+  readonly closed: AbortSignal;
 }
 
 export interface PageDialogAnswer {

@@ -138,9 +138,14 @@ export function answerDialogs(
   leaving: Leaving,
   takeQuestion: (text: string) => Promise<string> | undefined,
 ): void {
+  let open = new AbortController();
+  session.on('Page.javascriptDialogClosed', () => open.abort());
   session.on('Page.javascriptDialogOpening', ({ type, message, defaultPrompt = '', url }) => {
+    open = new AbortController();
+    const closed = open.signal;
     void answer()
-      .then((choice) => session.send('Page.handleJavaScriptDialog', choice))
+      // A late answer would go to what the page asks next.
+      .then((choice) => closed.aborted || session.send('Page.handleJavaScriptDialog', choice))
       .catch(ignoreGone);
 
     async function answer(): Promise<{ accept: boolean; promptText?: string }> {
@@ -156,6 +161,7 @@ export function answerDialogs(
         message,
         defaultText: defaultPrompt,
         url,
+        closed,
       });
       return { accept, ...(text !== undefined && { promptText: text }) };
     }
