@@ -46,8 +46,9 @@ export function create({ areas, bridge, processes }: Host): HostArea {
     },
   };
 
+  const isLeased = ({ view }: Tab) => leases.isLeased(view);
   return {
-    connect: () => areas.tabs.listen({ needsPage: ({ view }) => leases.isLeased(view) }),
+    connect: () => areas.tabs.listen({ needsPage: isLeased, hasAgent: isLeased }),
     answers: createBrowserPageAnswers(pages, leases, processes.runtime.link),
     listeners: { 'orvan-browser:show-execution': (notice) => showExecution(pages, notice) },
   };

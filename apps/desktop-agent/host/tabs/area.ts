@@ -201,7 +201,7 @@ export function create(host: Host): HostArea<Tabs> {
     },
     partitionUsed: (partition) => followTabDownloads(partition, store),
   });
-  listeners.listen(createPageDialogs(shell.dialogs));
+  listeners.listen(createPageDialogs(shell.dialogs, (tab) => listeners.ask('hasAgent', tab) === true));
   listeners.listen(history.listener);
   listeners.listen(leftPages.listener);
   listeners.listen(keptCookies.listener);

@@ -1,19 +1,23 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { createEmitter } from '#shell/engine/emitter.ts';
-import type { MessageBoxOptions, PageDialog, PageDialogAnswer } from '#shell/types/index.ts';
+import type { MessageBoxOptions, PageDialog, PageDialogAnswer, PageView } from '#shell/types/index.ts';
 import { createPageDialogs } from './page-dialogs.ts';
 import type { Tab } from './tab.ts';
 
 const { signal: closed } = new AbortController();
+const noAgent = () => false;
 
 test('what a page has said behind another tab is shown once, with its own tab, unless the page has gone', async () => {
   const said: string[] = [];
-  const { created, shown } = createPageDialogs({
-    async message({ detail = '' }: MessageBoxOptions) {
-      said.push(detail);
-      return { button: 0, checked: false };
+  const { created, shown } = createPageDialogs(
+    {
+      async message({ detail = '' }: MessageBoxOptions) {
+        said.push(detail);
+        return { button: 0, checked: false };
+      },
     },
-  });
+    noAgent,
+  );
   let ask: ((dialog: PageDialog) => PageDialogAnswer | Promise<PageDialogAnswer>) | undefined;
   const events = createEmitter<{ committed: { mainFrame: boolean } }>();
   const view = { ...events, state: { visible: false }, answerDialog: (answer: typeof ask) => (ask = answer) };
@@ -41,12 +45,15 @@ test('what was typed into a question that was put off stands there when the page
     { button: 0, texts: ['Ann of Green Gables'] },
     { button: 1, texts: ['Bob'] },
   ];
-  const { created } = createPageDialogs({
-    async message({ fields }: MessageBoxOptions) {
-      shown.push(fields?.[0]?.value);
-      return { checked: false, button: 1, ...answers[shown.length - 1] };
+  const { created } = createPageDialogs(
+    {
+      async message({ fields }: MessageBoxOptions) {
+        shown.push(fields?.[0]?.value);
+        return { checked: false, button: 1, ...answers[shown.length - 1] };
+      },
     },
-  });
+    noAgent,
+  );
   let ask: ((dialog: PageDialog) => PageDialogAnswer | Promise<PageDialogAnswer>) | undefined;
   const view = {
     on: () => () => {},
@@ -66,4 +73,23 @@ test('what was typed into a question that was put off stands there when the page
   expect(await ask?.(question)).toEqual({ accept: true, text: 'Ann of Green Gables' });
   await ask?.(question);
   expect(shown).toEqual(['Bob', 'Ann of Green', 'Bob']);
+});
+
+test('what a page asks behind another tab while an agent works in it waits for the agent, or for its tab', async () => {
+  const message = vi.fn(async () => ({ button: 0, checked: false }));
+  const { created, shown } = createPageDialogs({ message }, () => true);
+  const answerDialog = vi.fn<PageView['answerDialog']>();
+  const view = { on: () => () => {}, state: { visible: false }, answerDialog };
+  const tab = { view, userVisible: true, currentUrl: 'https://a.example/' } as unknown as Tab;
+  created?.(tab);
+  const asked = answerDialog.mock.lastCall?.[0]({
+    kind: 'confirm',
+    message: 'Place the order?',
+    defaultText: '',
+    url: tab.currentUrl,
+    closed,
+  });
+  expect(message).not.toHaveBeenCalled();
+  shown?.(tab, { focus: true });
+  expect(await asked).toEqual({ accept: true });
 });

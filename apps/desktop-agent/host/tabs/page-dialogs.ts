@@ -9,10 +9,15 @@ type Said = Omit<PageDialog, 'closed'>;
 
 /**
  * Decides about the questions of pages. One that nobody looks at must not put anything over another site, nor stand
- * still until somebody comes: its questions are refused, and what it has to say last is shown with its tab.
+ * still until somebody comes: its questions are refused, and what it has to say last is shown with its tab. Where an
+ * agent works, the question waits for it, or for the person to come.
  */
-export function createPageDialogs(dialogs: Pick<Dialogs, 'message'>): TabListener {
-  const unseen = new WeakMap<Tab, Said>();
+export function createPageDialogs(
+  dialogs: Pick<Dialogs, 'message'>,
+  hasAgent: (tab: Tab) => boolean,
+): TabListener {
+  /** Shows what a tab has said or asked behind another one. */
+  const unseen = new WeakMap<Tab, () => unknown>();
   /** What was typed into a question that was put off. The page stands still no longer, and may ask it once more. */
   const begun = new WeakMap<Tab, { readonly question: string; readonly text: string }>();
 
@@ -22,7 +27,7 @@ export function createPageDialogs(dialogs: Pick<Dialogs, 'message'>): TabListene
     const last = begun.get(tab);
     const typed = last?.question === question ? last.text : undefined;
     const { isPutOff, ...answer } = await askPerson(tab, dialog, dialogs, typed, closed);
-    if (isPutOff && dialog.kind === 'alert') unseen.set(tab, dialog);
+    if (isPutOff && dialog.kind === 'alert') unseen.set(tab, () => ask(tab, dialog));
     if (dialog.kind !== 'prompt') return answer;
     const { text = '' } = answer;
     if (isPutOff && text !== dialog.defaultText) begun.set(tab, { question, text });
@@ -36,14 +41,17 @@ export function createPageDialogs(dialogs: Pick<Dialogs, 'message'>): TabListene
       view.on('committed', ({ mainFrame }) => mainFrame && unseen.delete(tab));
       view.answerDialog(({ closed, ...dialog }) => {
         if (view.state.visible) return ask(tab, dialog, closed);
-        if (dialog.kind === 'alert' && tab.userVisible) unseen.set(tab, dialog);
+        if (!tab.userVisible) return { accept: false };
+        if (dialog.kind === 'alert') unseen.set(tab, () => ask(tab, dialog));
+        else if (hasAgent(tab))
+          return new Promise((answer) => unseen.set(tab, () => answer(ask(tab, dialog, closed))));
         return { accept: false };
       });
     },
     shown(tab) {
-      const dialog = unseen.get(tab);
+      const show = unseen.get(tab);
       unseen.delete(tab);
-      return dialog && ask(tab, dialog);
+      return show?.();
     },
   };
 }

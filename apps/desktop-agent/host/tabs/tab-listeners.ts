@@ -60,6 +60,8 @@ export interface TabQuestions {
   isAuthenticating(tab: Tab, url: string): boolean;
   /** True while the page is being recorded, captured or watched: it is then neither discarded nor given up. */
   needsPage(tab: Tab): boolean;
+  /** True while an agent works in the page, which can answer what that asks. */
+  hasAgent(tab: Tab): boolean;
   /** Opens a window for a page that is to have its own; nothing when that failed. */
   openWindow(): Promise<ShellWindow | undefined> | undefined;
 }
