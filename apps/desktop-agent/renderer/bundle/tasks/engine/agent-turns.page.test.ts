@@ -137,6 +137,17 @@ it('asks for that also in a task that began in a tab behind the one on screen', 
   expect(continueWorkflowRun).toHaveBeenCalledOnce();
 });
 
+it('leaves the user the tab that they have chosen since Enter, also while that is still coming', async () => {
+  const { engine, page, session, saved } = openTestEngine(() => done('Found'));
+  page.recording.recordedWorkflowLaunchMatch = async () => {
+    page.workspaceState.setPendingTab('letter');
+    return null;
+  };
+  await engine.runAgentTurn('One', { fromHome: true });
+  expect(session.snapshot().currentTaskId).toBeFalsy();
+  expect(saved).toHaveLength(2);
+});
+
 it('keeps an answer that the user turned away from while its page was opened', async () => {
   const execution = { ok: true, action: 'sandboxed_browser_steps', url: 'https://a.example' };
   const { engine, session, tabs, saved, page } = openTestEngine(() => ({ ...done('Found'), execution }), {

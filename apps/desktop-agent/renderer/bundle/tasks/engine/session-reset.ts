@@ -29,7 +29,7 @@ export function createSessionReset(
     const released = release(options);
     const epoch = session.snapshot().sessionEpoch;
     const isCurrent = () => session.snapshot().sessionEpoch === epoch;
-    const hasTurnedAway = watchTabOnScreen(page.browserSessionState);
+    const hasTurnedAway = watchTabOnScreen(page);
 
     if (!options.skipBrowserClose) await page.browserNavigationActions.closeInAppBrowser();
     if (!isCurrent()) return false;

@@ -18,6 +18,7 @@ export function createTaskLaunch(
   {
     taskSessionState: session,
     browserSessionState,
+    workspaceState,
     browserNavigationActions: browser,
     workspaceNavigation,
   }: TaskExecutionCollaborators,
@@ -47,7 +48,7 @@ export function createTaskLaunch(
       const isTaken = await workspaceNavigation.enterExclusiveWorkspaceSurface();
       if (!isTaken || !isCurrent()) return null;
     }
-    const hasTurnedAway = watchTabOnScreen(browserSessionState);
+    const hasTurnedAway = watchTabOnScreen({ browserSessionState, workspaceState });
     const isReset = await resetSession({ preserveConversation: true, preTaskLaunchLease });
     if (!isReset || !isCurrent()) return null;
     if (pageUrl) {

@@ -43,7 +43,7 @@ export function createTurnPlacement(page: TaskExecutionCollaborators, parts: Tur
     const isFollowUp = continuesTask(given);
     const isLaunchCurrent = () => !lease || isCurrentPreTaskLaunch(session, lease);
     const { sessionEpoch: epochBefore } = session.snapshot();
-    const hasTurnedAway = watchTabOnScreen(page.browserSessionState);
+    const hasTurnedAway = watchTabOnScreen(page);
 
     if (!isFollowUp && !given.execute && !given.activePageContext && !given.privateSession) {
       const workflow = await Promise.race([
