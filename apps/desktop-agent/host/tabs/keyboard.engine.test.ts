@@ -1,3 +1,4 @@
+import type { ServerResponse } from 'node:http';
 import { expect, test } from 'vitest';
 
 import { startTestSite } from '#shell/testing/test-site.ts';
@@ -85,4 +86,54 @@ test('what is typed while a chosen tab comes on screen is for that one, in order
   const written = () =>
     Promise.all(tabs.map(({ view }) => view.evaluate('document.querySelector("textarea").value')));
   await expect.poll(written).toEqual(['Dear Ada', '']);
+});
+
+test('whoever clicks beside a busy page that is just getting the keyboard types there, or in the tab that the click has chosen', async () => {
+  let asked = Promise.withResolvers<ServerResponse>();
+  await using site = await startTestSite({
+    '/ui': '<input>',
+    '/busy': LETTER,
+    '/next': LETTER,
+    '/work': (_, response) => asked.resolve(response),
+  });
+  await using stage = await openTestTabs({ uiOrigin: site.origin });
+  const { host } = stage;
+  const { page } = await stage.openWindow();
+  await page.load(`${site.origin}/ui`);
+  const next = await stage.open(`${site.otherOrigin}/next`);
+  const busy = await stage.open(`${site.otherOrigin}/busy`);
+  const written = () =>
+    Promise.all(
+      [page, busy.view, next.view].map((view) =>
+        view.evaluate('document.querySelector("input, textarea").value'),
+      ),
+    );
+
+  async function clickBesideBusyPage(then?: () => Promise<unknown>): Promise<void> {
+    await page.evaluate('document.activeElement.blur()');
+    await host.focusShell();
+    await expect.poll(() => page.evaluate('document.hasFocus()')).toBe(true);
+    asked = Promise.withResolvers();
+    const work = busy.view.call(() => {
+      const request = new XMLHttpRequest();
+      request.open('GET', '/work', false);
+      request.send();
+    }, []);
+    const finish = await asked.promise;
+    const given = host.focusPage();
+    await expect.poll(() => page.evaluate('document.hasFocus()')).toBe(false);
+    await page.pointer({ type: 'click', x: 20, y: 20 });
+    await then?.();
+    for (const key of 'Ada') await page.press({ key });
+    finish.end();
+    await Promise.all([work, given]);
+  }
+
+  await clickBesideBusyPage();
+  await expect.poll(written).toEqual(['Ada', '', '']);
+  await clickBesideBusyPage(async () => {
+    await page.evaluate('document.activeElement.blur()');
+    await host.show({ id: next.id, bounds: TAB_AREA, resumeOverlay: true });
+  });
+  await expect.poll(written).toEqual(['Ada', '', 'Ada']);
 });

@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { createContext, runInContext } from 'node:vm';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { ReportedKey } from '../pages/keys.in-page.ts';
 import { keepKeysProgram } from '../pages/page-program.ts';
 import type { Frame } from '../types/index.ts';
@@ -8,6 +8,7 @@ import type { LiveView } from './live-view.ts';
 import { beginLoan, claimKeyboard } from './loans.ts';
 import {
   beginTypingAhead,
+  followPress,
   hearTypedAhead,
   receiveTyping,
   returnCaught,
@@ -119,6 +120,39 @@ test('what is typed after a press of the mouse that had to wait is for the tab t
   isChosen.resolve();
   await received;
   expect(happened).toEqual(['page: a', 'page: mousePressed', 'page: mouseReleased', 'letter: b']);
+});
+
+test('a field that was clicked while a slow page gets the keyboard keeps it, and has what is typed there in order', async () => {
+  let written = '';
+  const own = { link: { call: async () => {} }, window: {} };
+  function openView(focused: boolean, evaluate: (program: string) => Promise<unknown>) {
+    const state = { focused, visible: true };
+    const main = { evaluate, call: async () => {} } as unknown as Frame;
+    const view = { state, window: { state: { focused: false } }, on: () => () => {} };
+    const parts = { own, frames: { all: [main], main }, pretenders: 0, state: { current: state }, view };
+    const session = {
+      async send(_: string, { type, key }: { readonly type: string; readonly key: string }) {
+        if (type !== 'keyUp') written += key;
+      },
+    };
+    return { ...parts, session, takeKeyboard: vi.fn(async () => {}) } as unknown as LiveView;
+  }
+  const scope = createContext({ Date });
+  const field = openView(true, async (program) => runInContext(program, scope));
+  const untyped = [...'ab'];
+  const busy = openView(false, async () => {
+    if (untyped.length === 2) followPress(field, Date.now(), false);
+    const key = untyped.shift();
+    const stray = key && runInContext('globalThis.keyboardLoan && ++keyboardLoan.kept', scope);
+    const frame = field.frames.main;
+    if (stray) hearTypedAhead(field, { key, stray, frame, pressedAt: Date.now() }, 'view');
+    else written += key ?? '';
+  });
+  Object.assign(own.window, { page: field.view });
+
+  await receiveTyping(busy);
+  expect(written).toBe('ab');
+  expect(busy.takeKeyboard).not.toBeCalled();
 });
 
 test('a letter reaches its own page before a key acts that was pressed after it and leads to another', async () => {

@@ -53,8 +53,8 @@ interface TypingAhead {
   /** Whoever asks for yet another view meanwhile gets the rest there. */
   readonly receivers: Epoch;
   receiver?: LiveView;
-  /** Something was typed, and not only a key that leads to another view. */
-  isTyped?: boolean;
+  /** When the host last asked for one, by the clock that all pages share. */
+  askedAt: number;
   /** For whoever gets the keyboard next, asked for or not. */
   isForNext?: boolean;
   misses: number;
@@ -87,6 +87,7 @@ function typingIn({ own }: LiveView): TypingAhead {
     keepers: new Set(),
     heard: new Map(),
     receivers: createEpoch(),
+    askedAt: Number.NEGATIVE_INFINITY,
     misses: 0,
   };
   underWay.set(own, typing);
@@ -131,7 +132,6 @@ export function hearTypedAhead(live: LiveView, stroke: StrayKey, at: StrayPlace)
   const last = lastReceivers.get(live.own);
   const typing = typingIn(live);
   const { strokes } = typing;
-  typing.isTyped = true;
   if (stroke.stray) typing.keepers.add(live);
   countHeard(typing, stroke);
   if (canBeRepeated(stroke)) insertInOrder(strokes, stroke);
@@ -163,16 +163,32 @@ export function followKeyboardTo(live: LiveView): void {
 }
 
 /**
- * Has what is typed from now on follow a press of the mouse that its view had at once. What was typed before it still takes
- * the keyboard to another. `isLeaving`: the keyboard is just going back from here, where automation had been lent it.
+ * Has what is typed from now on follow a press of the mouse that its view had at once, while another is just getting the
+ * keyboard. What was typed before it still takes it there. `isLeaving`: the keyboard is just going back from here, where
+ * automation had been lent it.
  */
 export function followPress(live: LiveView, pressedAt: number, isLeaving: boolean): void {
   const typing = underWay.get(live.own);
-  const isElsewhere = typing?.isTyped && typing.receiver && typing.receiver !== live;
-  if (!typing || !(isLeaving || (isElsewhere && live.pretenders === 0))) return;
+  if (!typing) return;
+  const { receiver, askedAt } = typing;
+  // A busy tab may tell only when the person has gone on from it. The window's page tells before it asks for another view.
+  const isLate = live.view !== live.own.window.page && pressedAt < askedAt;
+  const isElsewhere = receiver && receiver !== live && !isLate;
+  if (!(isLeaving || (isElsewhere && live.pretenders === 0))) return;
   typing.keepers.add(live);
   void ask(live, keepKeysProgram(KEYBOARD_LIMIT_MS.within));
   insertInOrder(typing.strokes, { key: '', pressedIn: live, pressedAt });
+}
+
+/**
+ * To be called when the host asks for a view: what was pressed until now has led to that, and takes the keyboard nowhere else.
+ * A press that its page has held back has yet to act.
+ */
+export function outdatePresses(live: LiveView): void {
+  const typing = typingIn(live);
+  const { strokes } = typing;
+  typing.askedAt = Date.now();
+  strokes.splice(0, strokes.length, ...strokes.filter(({ pressedIn, stray }) => !pressedIn || stray));
 }
 
 /** The next of the kept keys. An accent whose letter was typed in another page goes onto it. */
@@ -300,6 +316,12 @@ export async function receiveTyping(
   await isFree;
   // Another view may have been given the keyboard since.
   if ((patience || isFree) && typing.receiver !== live) return live.view.state.focused;
+  const { pressedIn = live } = (!first && typing.strokes[0]) || {};
+  if (pressedIn !== live && isLatest()) {
+    // The person has clicked elsewhere before anything was typed for this one. Their field would lose its caret.
+    await handOn(live, typing, isLatest);
+    return live.view.state.focused;
+  }
   const hasKeyboard = onlyKeeps || (await takeKeyboard(live));
   if (hasKeyboard && !onlyKeeps) await returnToFrame(live);
   if (!isLatest()) return hasKeyboard;
@@ -376,7 +398,9 @@ async function handOn(to: LiveView, typing: TypingAhead, isLatest: () => boolean
     let isOver = false;
     while (!isOver) {
       // What the other pages have yet to tell may have been typed first. Asked once more, all they kept is known.
-      const others = [...keepers].filter((live) => live !== to);
+      // Where the mouse was pressed since, the person goes on typing: that one keeps its keys until it is its turn.
+      const isPressed = (live: LiveView) => strokes.some(({ pressedIn }) => pressedIn === live);
+      const others = [...keepers].filter((live) => live !== to && !isPressed(live));
       for (const live of others)
         if ((await release(typing, live)) || (await release(typing, live))) keepers.delete(live);
       await Promise.all([hearFramePage(), to.awaitsDocument || ask(to, 'true')]);

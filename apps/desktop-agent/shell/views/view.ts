@@ -34,7 +34,7 @@ import { createLeaving, createPosts, createQuestions } from './questions.ts';
 import type { ViewSessions } from './sessions.ts';
 import { createSound } from './sound.ts';
 import { createTools } from './tools.ts';
-import { keepsTyping, receiveTyping, returnTyping, untilAllIsTold } from './typing-ahead.ts';
+import { keepsTyping, outdatePresses, receiveTyping, returnTyping, untilAllIsTold } from './typing-ahead.ts';
 import { createPlace } from './view-place.ts';
 
 export interface ViewParts {
@@ -294,8 +294,10 @@ export async function createView(parts: ViewParts): Promise<LiveView> {
     ...createNavigation(live),
     ...createQuestions(live, posts),
     ...createInput(live, parts.sharedRules),
-    receiveTyping: (first?: KeyStroke, ready?: Promise<unknown>) =>
-      receiveTyping(live, first, ready, claimKeyboard(live)),
+    receiveTyping(first?: KeyStroke, ready?: Promise<unknown>) {
+      outdatePresses(live);
+      return receiveTyping(live, first, ready, claimKeyboard(live));
+    },
     returnTyping: () => returnTyping(live),
     ...createPictures(live, parts.engine, parts.folder, place.keepRendering),
     ...createSound(live),
