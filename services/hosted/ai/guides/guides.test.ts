@@ -2758,3 +2758,12 @@ test('the planner is told of every input that an action cannot do without', () =
   );
   expect(untold).toEqual([]);
 });
+
+test('whoever writes a document knows what day it is', () => {
+  const guide = guideFor({
+    operation: 'createContentDocumentWithAI',
+    facts: { request: 'For tomorrow' },
+    signal,
+  });
+  expect(guide?.show?.({ request: 'For tomorrow' })).toMatchObject({ today: new Date().toDateString() });
+});

@@ -15,6 +15,8 @@ export const writingGuides = {
         reply: { body: 'Our new kettle comes in **May**.', title: 'Coming in May' },
       },
     ],
+    // "Dated tomorrow" is written as a day.
+    show: (shown) => ({ ...shown, today: new Date().toDateString() }),
     prose: 'body',
     finish: asData,
   }),

@@ -51,7 +51,9 @@ export function startSaveToSpace({
       id: now.activeBrowserViewId ?? '',
       url: isWebsiteShown ? now.currentBrowserUrl : '',
       incognito: now.activeBrowserIncognito,
-      title: view.browserPanelTitle?.textContent ?? '',
+      // The panel may tell of a recording there.
+      title:
+        browser.listedPage(now.activeBrowserViewId)?.title || (view.browserPanelTitle?.textContent ?? ''),
       faviconUrl: now.currentBrowserFavicon,
     };
   }
