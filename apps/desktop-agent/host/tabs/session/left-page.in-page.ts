@@ -901,6 +901,7 @@ export function tellWhatIsLeft(
       wanted = `${wanted.slice(0, start)}${text}${wanted.slice(end)}`;
     }
     if (words && !isQuick) await comesToShow(editor, wanted);
+    else goBehindSelection();
     leave();
     returnKeyboard = () => {};
     writing = undefined;
@@ -1034,6 +1035,15 @@ export function tellWhatIsLeft(
     goBehind(editor, to);
     if (anchorNode && selection?.focusNode)
       selection.setBaseAndExtent(anchorNode, anchorOffset, selection.focusNode, selection.focusOffset);
+  }
+
+  /**
+   * Leaves nothing selected, or the next letter would take its place. Out of sight some editors don't move the selection
+   * behind a text that they have taken.
+   */
+  function goBehindSelection(): void {
+    const selection = getSelection();
+    if (selection?.type === 'Range') selection.collapseToEnd();
   }
 
   /** Signs are counted: blank space and lines may be written otherwise than they are shown. */

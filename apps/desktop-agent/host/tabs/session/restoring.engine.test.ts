@@ -382,13 +382,13 @@ test('a page comes back where the person was reading, also when its editor shows
   await expect.poll(shown).toEqual(['Dear Sam, thank you', 1234, 567]);
 });
 
-test('a text outlasts a visit out of sight, where its editor takes it and draws nothing', async () => {
+test('a text outlasts a visit out of sight, where its editor takes it and draws nothing, and can be written on', async () => {
   await using site = await startTestSite({
-    '/letter': `<!doctype html><div id="editor" contenteditable></div><input id="day" type="date"><script>
+    '/letter': `<!doctype html><div id="editor" contenteditable><p><br></p></div><input id="day" type="date"><script>
       editor.onpaste = (event) => {
         event.preventDefault();
         document.title = event.clipboardData.getData('text/plain');
-        requestAnimationFrame(() => (editor.textContent = document.title));
+        requestAnimationFrame(() => (editor.firstChild.textContent = document.title));
       }</script>`,
     '/news': 'News',
   });
@@ -416,6 +416,9 @@ test('a text outlasts a visit out of sight, where its editor takes it and draws 
   await loadAgain();
   await stage.host.show({ id, resumeOverlay: true });
   await expect.poll(() => view.evaluate('editor.textContent')).toBe('Dear Sam');
+  await view.focus();
+  await view.press({ key: '!' });
+  await expect.poll(() => view.evaluate('editor.textContent')).toBe('Dear Sam!');
 });
 
 test('choices that were corrected after Back come back so', async () => {
