@@ -566,6 +566,33 @@ test.for([false, true])(
   },
 );
 
+test.for([
+  ['the others after a no to it', ['Remind Tanaka of INV-107', 'Tell Eva'], [undefined, undefined]],
+  ['the only other one after a no to it', ['Remind Tanaka of INV-107'], [undefined]],
+  ['itself, planned anew', ['Mark INV-104 as paid on Tuesday'], [{ text: 'INV-104' }]],
+  ['itself, in words of its own', ['On Tuesday'], [{ text: 'INV-104' }]],
+] as const)('of a step that was shown and refused, its call is told to: %s', async ([, wanted, told]) => {
+  const { providers, internet, service, turn } = await openTestGoogle();
+  await providers.sites.connectDirect(serveMcp(internet).endpoint);
+  const proposed: unknown[] = [];
+  service.reply('selectProviderToolStepWithAI', ({ facts }) => {
+    proposed.push(membersOf(membersOf(membersOf(facts).context).proposedCall).arguments);
+    const isFirst = proposed.length === 1;
+    return { result: { ok: true, ...(isFirst ? call('add_note', { text: 'INV-104' }) : done()) } };
+  });
+  const app = { service: 'mcp.example.com', url_or_query: 'https://mcp.example.com/' };
+  const say = (descriptions: readonly string[], details: object = {}) => {
+    const steps = descriptions.map((description, index) =>
+      step(`step${index}`, 'sandboxed_browser_steps', { ...app, description }),
+    );
+    const task_plan = { schemaVersion: 1, goal: 'Invoices', steps };
+    return turn({ action: 'task_plan', details: { ...details, task_plan } });
+  };
+  await say(['Mark INV-104 as paid', 'Remind Tanaka of INV-107', 'Tell Eva']);
+  await say(wanted, { refuses_pending: true });
+  expect(proposed.slice(1, 1 + told.length)).toEqual(told);
+});
+
 const ENDS = ['the connection breaks', 'the person stops it', 'the runtime ends'] as const;
 
 /** A task that writes a note in an app and a file, in either order. Its first step is put before the person. */

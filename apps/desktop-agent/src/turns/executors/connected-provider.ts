@@ -1,4 +1,8 @@
-import { retainedTask } from '../../planner/retained-task.ts';
+import { textOf } from '#shared/checks.ts';
+import { toolsForRequest } from '#shared/providers/tools-for-request.ts';
+import type { PendingTask } from '#shared/turns/execution.ts';
+import type { PlannedTurn } from '#shared/turns/plan.ts';
+import { retainedTask, waitingStep } from '../../planner/retained-task.ts';
 import type { ProviderTurn } from '../../providers/contract.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
 import { namedTask } from '../conversation/waiting-tasks.ts';
@@ -20,7 +24,7 @@ export async function askConnectedProvider(
   const answer = await connectedProviders.resolveConnectedProviderTurn({
     activeBrowserPage: browser.activeBrowserPage,
     conversationMessages,
-    proposedCall: retainedTask(task)?.proposedCall,
+    proposedCall: isOtherStep(task, request.planned) ? undefined : retainedTask(task)?.proposedCall,
     redirectUrl: providerRedirectUrl(serverOrigin),
     allowUnavailableFallback: true,
     ...request,
@@ -28,6 +32,20 @@ export async function askConnectedProvider(
     userRequest: known || request.userRequest || message,
   });
   return answer && { ...answer, executableCommand: message };
+}
+
+/**
+ * Whether another step of the waiting task is meant than the one that was shown. After "Leave that, the rest yes" its
+ * call must not be proposed again in place of the rest. In doubt the shown one is meant: "No, on Tuesday" changes it.
+ */
+function isOtherStep(pending: PendingTask | null, { task }: PlannedTurn): boolean {
+  const shown = pending && waitingStep(pending);
+  if (!shown) return false;
+  const others = pending.taskPlan?.steps.filter((step) => step !== shown) ?? [];
+  const steps = [shown, ...others].map(({ id, input }) => ({ id, description: input.description }));
+  // Below its first paragraph stands what other steps have found.
+  const [wanted = ''] = textOf(task?.description).split('\n\n');
+  return toolsForRequest(steps, wanted, 1)[0]?.id !== shown.id;
 }
 
 /** Where a provider sends the user back to after a sign-in. */
