@@ -40,7 +40,8 @@ export type ProviderPlan = ProviderCall & {
 };
 
 export interface NamedId {
-  readonly id: string;
+  /** The id. It may be a key, and a member called `id` is taken for a word between programs. */
+  readonly of: string;
   /** Empty for what has none, such as a trip. */
   readonly name: string;
   /** What tells it from others of the same name, or without one, such as "Members: Kim, Ana". */

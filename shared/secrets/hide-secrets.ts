@@ -39,10 +39,9 @@ export function hideSecrets<Question>(
   });
   const secrets = [...new Set([...told, ...typed])];
   // A word that the person gave as a password in this conversation is one wherever it stands.
-  const replace = createReplacer(
-    secrets,
-    (secret) => isSure(secret) || (told.has(secret) && (isFewDigits(secret) || typed.includes(secret))),
-  );
+  const isSureHere = (secret: string) =>
+    isSure(secret) || (told.has(secret) && (isFewDigits(secret) || typed.includes(secret)));
+  const replace = createReplacer(secrets, isSureHere);
   /**
    * The secrets hidden in this question. A model that mistakes the number gets none of another conversation.
    */
@@ -62,9 +61,15 @@ export function hideSecrets<Question>(
       if (secret !== undefined) onShown(secret);
       return secret ?? standIn;
     });
+  // An app may take a key or the code of a gift card as its `id`.
+  const hideTerm = (term: string) =>
+    isNoTerm(term) && secrets.includes(term) && (!isFewDigits(term) || isSureHere(term))
+      ? standInFor(term)
+      : term;
+  const showTerm = (term: string) => (term.replace(STAND_IN, '') === '' ? show(term) : term);
   return {
-    question: mapTexts(question, hide) as Question,
-    restore: (answer: unknown) => mapTexts(answer, show),
+    question: mapTexts(question, hide, hideTerm) as Question,
+    restore: (answer: unknown) => mapTexts(answer, show, showTerm),
   };
 }
 
@@ -239,6 +244,9 @@ export const isTerm = (name: string, value: unknown) =>
   typeof value === 'string' &&
   /^[\w.-]+$/.test(value);
 
+/** Whether a secret is unlike any word between programs. A page might call "read-only" a password. */
+export const isNoTerm = (secret: string) => isUnlikeOthers(secret) && /[^a-z_.-]/.test(secret);
+
 /**
  * Whether a word is an answer of few words, or a part of one: "4471 and Tiger", "Tiger, please". There a
  * short word means nothing else.
@@ -258,30 +266,33 @@ const isAlone = (text: string, start: number, end: number) =>
 
 /**
  * A copy of any data with its texts changed. `name` says what a text is called where it stands, `isOwn` that the person
- * wrote it to the agent.
+ * wrote it to the agent. Words between programs stay, but for what `changeTerm` makes of them.
  */
 export function mapTexts(
   value: unknown,
   change: (text: string, name?: string, isOwn?: boolean) => string,
-  name = '',
-  isOwn = false,
+  changeTerm = (term: string) => term,
 ): unknown {
-  if (Array.isArray(value)) return value.map((item) => mapTexts(item, change, name));
-  if (isRecord(value)) {
-    return Object.fromEntries(
-      Object.entries(value).map(([member, its]) => {
-        if (isTerm(member, its)) return [member, its];
-        const field = member === 'value' ? textOf(value.label ?? value.name) : '';
-        return [member, mapTexts(its, change, field || member, isOwnWords(value, member))];
-      }),
-    );
+  return look(value);
+
+  function look(value: unknown, name = '', isOwn = false): unknown {
+    if (Array.isArray(value)) return value.map((item) => look(item, name));
+    if (isRecord(value)) {
+      return Object.fromEntries(
+        Object.entries(value).map(([member, its]) => {
+          if (isTerm(member, its)) return [member, changeTerm(String(its))];
+          const field = member === 'value' ? textOf(value.label ?? value.name) : '';
+          return [member, look(its, field || member, isOwnWords(value, member))];
+        }),
+      );
+    }
+    if (typeof value !== 'string' || PICTURE.test(value)) return value;
+    // In the text of a record quotes and line breaks are spelled otherwise. What was shown for approval travels as one, …
+    const { said, shown } = partsOf(value);
+    if (shown !== undefined) return withShown(change(said, name, isOwn), look(shown));
+    // … and so does what a step is to do. It may as well be a file, which stays as its person has written it.
+    const data = /^[{[]/.test(value) ? parseJson(value) : null;
+    if (typeof data !== 'object' || data === null) return change(value, name, isOwn);
+    return withTextsOf(look(data), value);
   }
-  if (typeof value !== 'string' || PICTURE.test(value)) return value;
-  // In the text of a record quotes and line breaks are spelled otherwise. What was shown for approval travels as one, …
-  const { said, shown } = partsOf(value);
-  if (shown !== undefined) return withShown(change(said, name, isOwn), mapTexts(shown, change));
-  // … and so does what a step is to do. It may as well be a file, which stays as its person has written it.
-  const data = /^[{[]/.test(value) ? parseJson(value) : null;
-  if (typeof data !== 'object' || data === null) return change(value, name, isOwn);
-  return withTextsOf(mapTexts(data, change), value);
 }

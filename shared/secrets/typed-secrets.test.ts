@@ -742,6 +742,16 @@ test('what an app lists is hidden by its names, and nothing between two of its t
   expect(secretsInText(`Found: ${tasks}`)).toEqual([]);
 });
 
+test('a code that is an id is hidden, and what programs understand stays, whatever a page calls a password', () => {
+  const own = { status: 'read-only', taskId: '4711' };
+  const facts = { page: 'Password: read-only', ...own, cardId: '4XK9-22PL-88QA' };
+  const { question, restore } = hideSecrets(facts, ['4711', facts.cardId]);
+  expect(question).toMatchObject({ ...own, cardId: 'hidden-secret-3' });
+  expect(restore(question)).toEqual(facts);
+  const elsewhere = { target: 'hidden-secret-3.evil.example' };
+  expect(restore(elsewhere)).toEqual(elsewhere);
+});
+
 test('a longer number that begins or ends like a code stays whole where texts are kept', () => {
   const mask = createSecretMask(['4711'], () => true);
   expect(mask('Order 4711-0815 and 22-4711. PIN 4711, 4711.')).toBe(

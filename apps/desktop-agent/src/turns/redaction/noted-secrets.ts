@@ -1,5 +1,5 @@
 import { secretsFollowing } from '#shared/secrets/following-secrets.ts';
-import { createSecretMask, isFewDigits, isUnlikeOthers } from '#shared/secrets/hide-secrets.ts';
+import { createSecretMask, isFewDigits, isNoTerm, isUnlikeOthers } from '#shared/secrets/hide-secrets.ts';
 import { NAMES, OTHER_NOUNS, SECRET_CODE, SECRET_NAMES } from '#shared/secrets/secret-names.ts';
 import { isAside, isProduct, isRemark } from '#shared/secrets/secret-words.ts';
 import { codesInProfile } from '#shared/secrets/spoken-secrets.ts';
@@ -224,9 +224,13 @@ export const notedSecrets = (threadId = currentBrowserExecutionOwner()?.taskId):
 ];
 
 const typedIn = (threadId: string) => notedSecrets(threadId).filter((secret) => isTypedIn(threadId, secret));
-const isTypedIn = (threadId: string, secret: string) =>
+const isTypedIn = (threadId: string, secret: string): boolean =>
   noted.get(secret)?.has(threadId) ||
   guessed.some((guess) => guess.threadId === threadId && guess.secret === secret);
+
+/** Whether what stands where programs have their words is a secret: an app may take a key as its `id`. */
+export const isNotedTerm = (term: string, threadId = ''): boolean =>
+  isNoTerm(term) && ((noted.has(term) && !isFewDigits(term)) || isTypedIn(threadId, term));
 
 /**
  * Codes in the profile of the agent at work. The Agent Builder may have written one there in words that don't call it a code,

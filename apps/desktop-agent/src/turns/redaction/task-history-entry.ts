@@ -6,6 +6,7 @@ import { MASK, maskText } from '#shared/secrets/typed-secrets.ts';
 import { recoveryForHistory } from '#shared/tasks/task-recovery.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import { redactTaskText } from './message.ts';
+import { isNotedTerm } from './noted-secrets.ts';
 
 /**
  * Codes that are good for one sign-in, and what a request for another try carries along: the picture of the
@@ -69,7 +70,9 @@ function redactMembers(record: JsonRecord, threadId?: string): JsonRecord {
   const kept = Object.entries(record)
     .filter(([name]) => !NEVER_STORED.has(name))
     .map(([name, value]) => {
-      if (isTerm(name, value)) return [name, maskText(String(value))];
+      if (isTerm(name, value)) {
+        return [name, isNotedTerm(String(value), threadId) ? MASK : maskText(String(value))];
+      }
       return [name, isSecretMember(record, name) ? MASK : redact(value, threadId, isOwnWords(record, name))];
     });
   return Object.fromEntries(kept.filter(([, value]) => value !== undefined));

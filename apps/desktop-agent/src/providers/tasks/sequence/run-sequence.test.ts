@@ -7,6 +7,7 @@ import { PROVIDER_EVIDENCE_TOOL } from '#shared/policy/evidence/planner-tools.ts
 import { ANSWERED_WITH_ERROR } from '#shared/turns/proposal.ts';
 import { withApprovedRun } from '../../../turns/approvals/approved-run.ts';
 import { noteTypedSecrets } from '../../../turns/redaction/noted-secrets.ts';
+import { sanitizeTaskHistoryEntry } from '../../../turns/redaction/task-history-entry.ts';
 import { createClientInMemory } from '../../testing/client-in-memory.ts';
 import type { TestTool } from '../../testing/mcp-server.ts';
 import { openTestTasks } from '../../testing/open-test-tasks.ts';
@@ -394,6 +395,25 @@ describe('writes', () => {
     );
     tasks.plan(call('delete_note', { id: 3 }, 'The note “Call Ana”'));
     expect(await tasks.execute('state_change', {}, { proposedCall })).toMatchObject(shown);
+  });
+
+  test('a key that an app takes as an id reaches it, and neither a model nor the disk', async () => {
+    const key = 'kb_live_7fQ2mZx91LpW';
+    const list_keys = reads(() => ({ keys: [{ name: 'Website', key }] }));
+    const tasks = await openTestTasks({ tools: { list_keys, revoke_key: { run: () => 'Revoked.' } } });
+    const revoke = call('revoke_key', { id: 'hidden-secret-1' });
+    tasks.plan(call('list_keys'), revoke, revoke, done());
+    const held = await tasks.execute('state_change');
+    const { proposedCall } = providerPendingTask({ planned: {}, message: '' }, { label: 'Notes' }, held);
+    expect(proposedCall).toMatchObject({ arguments: { id: key }, named: [{ name: 'Website' }] });
+    await tasks.execute('state_change', {}, { proposedCall });
+    await tasks.approve(held);
+
+    expect(tasks.server.calls.at(-1)).toMatchObject({ name: 'revoke_key', arguments: { id: key } });
+    expect(tasks.told).toHaveLength(4);
+    expect(JSON.stringify(tasks.told)).not.toContain(key);
+    const kept = sanitizeTaskHistoryEntry({ id: 'thread-1', proposedCall, result: { execution: held } });
+    expect(JSON.stringify(kept)).not.toContain(key);
   });
 
   test('each write waits for its own approval, arrives as it was shown, and is never made twice', async () => {

@@ -12,7 +12,7 @@ test('an id with more digits than a number holds is named, and its record is kno
     read(`[${event('9007199254740999')}]`),
   ];
   const body = { id: '9007199254740999' };
-  expect(namesOfIds(body, transcript)).toEqual([{ id: body.id, name: 'Lunch 9' }]);
+  expect(namesOfIds(body, transcript)).toEqual([{ of: body.id, name: 'Lunch 9' }]);
   expect(recordsBefore(body, transcript).map((record) => JSON.parse(record))).toEqual([
     { id: body.id, title: 'Lunch 9', start: '13:30', guests: ['Jo'] },
   ]);
@@ -43,10 +43,10 @@ test('a call that changes several records names each, and all are known once the
 test('a record has the name of another of its ids only where the call does not name it by its own', () => {
   const mail = { id: 'm1', threadId: 't1', subject: 'Lunch' };
   const transcript = [{ tool: 'read', arguments: {}, result: mail }];
-  expect(namesOfIds({ threadId: 't1' }, transcript)).toEqual([{ id: 't1', name: 'Lunch' }]);
+  expect(namesOfIds({ threadId: 't1' }, transcript)).toEqual([{ of: 't1', name: 'Lunch' }]);
   const trip = { tool: 'read', arguments: {}, result: { ref: 'T-4', title: 'Hotel' } };
-  expect(namesOfIds({ ref: 'T-4' }, [trip])).toEqual([{ id: 'T-4', name: 'Hotel' }]);
-  expect(namesOfIds({ mailId: 'm1', threadId: 't1' }, transcript)).toEqual([{ id: 'm1', name: 'Lunch' }]);
+  expect(namesOfIds({ ref: 'T-4' }, [trip])).toEqual([{ of: 'T-4', name: 'Hotel' }]);
+  expect(namesOfIds({ mailId: 'm1', threadId: 't1' }, transcript)).toEqual([{ of: 'm1', name: 'Lunch' }]);
 });
 
 test('a short number is named when the argument calls it one', () => {
@@ -56,7 +56,7 @@ test('a short number is named when the argument calls it one', () => {
   ];
   const transcript = [{ tool: 'list_members', arguments: {}, result: { members } }];
   for (const body of [{ member_no: 13 }, { member_nos: [13] }, { memberNr: 13 }])
-    expect(namesOfIds(body, transcript)).toEqual([{ id: '13', name: 'Tom Bergmann' }]);
+    expect(namesOfIds(body, transcript)).toEqual([{ of: '13', name: 'Tom Bergmann' }]);
   expect(namesOfIds({ guests: 13 }, transcript)).toEqual([]);
 });
 
@@ -68,9 +68,9 @@ test('what has no name is told by what it says, and an id is known in any argume
     trip(503, 'Ada', '2027-02-08'),
   ];
   const cars = [
-    { id: 'k1', name: 'Kombi' },
-    { id: 'k2', name: 'Kombi XL' },
-    { id: '2', name: 'Bus' },
+    { of: 'k1', name: 'Kombi' },
+    { of: 'k2', name: 'Kombi XL' },
+    { of: '2', name: 'Bus' },
   ];
   const transcript = [
     { tool: 'read', arguments: {}, result: { page: { number: 503, size: 20 }, trips, cars } },
@@ -128,7 +128,7 @@ test.each([
   };
   const transcript = [{ tool: 'read', arguments: {}, result }];
   const told = namesOfIds(body, transcript);
-  expect(told).toEqual([{ id: expect.any(String), name, ...(apart && { apart }) }]);
+  expect(told).toEqual([{ of: expect.any(String), name, ...(apart && { apart }) }]);
   expect(recordsBefore(body, transcript)).toHaveLength(1);
   // Who is only mentioned in a record isn't it, and what several may have in common is no id.
   const others = { uid: 'u9', id: 9010, line_id: 4250, cents: 4250, type: 'h2', time: '2027-01-05T10:00' };
@@ -151,7 +151,7 @@ test.each([
   const body = { id: 14, amount: 3 };
   for (const said of [result, { result }, { text: result, structuredContent: {} }]) {
     const transcript = [{ tool: 'list', arguments: {}, result: said }];
-    expect(namesOfIds(body, transcript)).toEqual(apart ? [{ id: '14', name: '', apart }] : []);
+    expect(namesOfIds(body, transcript)).toEqual(apart ? [{ of: '14', name: '', apart }] : []);
     const line = result.split('\n').find((one) => /\b14\b.*Bread|Bread.*\b14\b/.test(one));
     expect(recordsBefore(body, transcript)).toEqual(apart ? [line] : []);
   }
@@ -161,7 +161,7 @@ test('a record that an app tells in lines of their own is named and kept whole',
   const result = '# Work permits\nid: 904\ntags: work\n\n# Wi-Fi\nid: 905\ntags: home';
   const transcript = [{ tool: 'search', arguments: {}, result }];
   expect(namesOfIds({ ids: [904] }, transcript)).toEqual([
-    { id: '904', name: '', apart: '# Work permits; tags: work' },
+    { of: '904', name: '', apart: '# Work permits; tags: work' },
   ]);
   expect(recordsBefore({ ids: [904] }, transcript)).toEqual(['# Work permits | id: 904 | tags: work']);
 });

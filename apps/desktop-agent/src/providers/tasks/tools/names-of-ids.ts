@@ -44,7 +44,7 @@ export function namesOfIds(
   return ids.flatMap(([id, member]) => {
     const own = ownRecords([id, member], told);
     const meant = [...(isIdMember(member) ? recordsOf(id, [member], others) : []), ...own].filter(nameIn);
-    const known = named(id, meant, told) ?? before.find((one) => isSame(one.id, id));
+    const known = named(id, meant, told) ?? before.find((one) => isSame(one.of, id));
     if (known || meant.length > 0) return known ?? [];
     // A page of a list has a number, too.
     const isRecordOfId = (record: JsonRecord) => member === 'number' || !isSame(record.number, id);
@@ -84,7 +84,7 @@ export function namesAnother(
 /** The arguments with the name of each id beside it. */
 export function withNamesOfIds(body: unknown, known: readonly NamedId[]): unknown {
   return mapIds(body, (id) => {
-    const { name, apart } = known.find((one) => isSame(one.id, id)) ?? {};
+    const { name, apart } = known.find((one) => isSame(one.of, id)) ?? {};
     const told = [name && `“${name}”`, apart].filter(Boolean).join(' – ');
     return told ? `${id} (${told})` : id;
   });
@@ -170,7 +170,7 @@ function named(id: unknown, meant: readonly JsonRecord[], told: readonly JsonRec
       nameIn(record) === name && !meant.includes(record) && OWN_IDS.some((member) => member in record),
   );
   const apart = differences(meant, namesakes);
-  return { id: String(id), name, ...(apart && { apart }) };
+  return { of: String(id), name, ...(apart && { apart }) };
 }
 
 /**
@@ -187,14 +187,14 @@ function nameless(id: unknown, own: readonly JsonRecord[], told: readonly JsonRe
     return Object.fromEntries(isSame(first?.[1], id) ? more : [first!, ...more]);
   });
   const apart = differences(rest, beside.length > 0 ? beside.slice(0, MOST_COMPARED) : [{}], MOST_TOLD);
-  return apart ? { id: String(id), name: '', apart } : undefined;
+  return apart ? { of: String(id), name: '', apart } : undefined;
 }
 
 function namedByLine(id: unknown, line: string): NamedId | undefined {
   const cells = line
     .split(/\s*[|\t]\s*|\s+—\s+|\s{2,}/)
     .filter((cell) => cell && !isSame(cell, id) && !OWN_ID_LINE.test(cell));
-  return line ? { id: String(id), name: '', apart: cutWords(cells.join('; '), LONGEST_NAME) } : undefined;
+  return line ? { of: String(id), name: '', apart: cutWords(cells.join('; '), LONGEST_NAME) } : undefined;
 }
 
 /** Records of one kind begin alike. */
@@ -328,7 +328,7 @@ export function recordsBefore(body: unknown, transcript: Transcript = []): strin
   const lines = linesIn(transcript);
   let room = ROOM_FOR_RECORDS;
   const named = namesOfIds(body, transcript);
-  const ids = idsIn(body).filter(([id]) => named.some((one) => isSame(one.id, id)));
+  const ids = idsIn(body).filter(([id]) => named.some((one) => isSame(one.of, id)));
   const records = ids.flatMap(([id, member]) => {
     // A list tells less of each than the record itself, and what was read last is true.
     const [known] = ownRecords([id, member], told)
