@@ -156,6 +156,8 @@ const Goal = record({
   outcome: text,
   operation: text,
   success_criteria: anything,
+  /** Later steps of the task take the answer over as it stands. */
+  hasDependentSteps: flag,
 });
 
 const Task = record({

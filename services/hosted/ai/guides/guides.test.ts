@@ -2227,6 +2227,18 @@ test('what an app does not find by the name that the person wrote is looked for 
   expect(finish('{"tasks":[{"id":1}]}')).toMatchObject({ message: 'Nothing is open.' });
 });
 
+test('what an app has told goes into a file without what is said to the person', () => {
+  const table = '```csv\nNumber,Sum\nINV-101,1200\n```';
+  const message = `Here are the open invoices:\n\n${table}\n\nLet me know if you need anything else!`;
+  const end = (goal: JsonRecord) => {
+    const facts = { request: 'Save the open invoices', goal, tools: [] };
+    const guide = guideFor({ operation: 'selectProviderToolStepWithAI', facts, signal });
+    return guide?.finish({ status: 'completed', message }, facts).result;
+  };
+  expect(end({ effect: 'read', hasDependentSteps: true })).toMatchObject({ message: table });
+  expect(end({ effect: 'read' })).toMatchObject({ message });
+});
+
 test('a change is not put before the person as one that was made', () => {
   const facts = { tools: [{ name: 'add' }], request: 'Add tea' };
   const guide = guideFor({ operation: 'selectProviderToolStepWithAI', facts, signal });

@@ -8,6 +8,7 @@ import { PROVIDER_EVIDENCE_TOOL } from '#shared/policy/evidence/planner-tools.ts
 import type { ProviderTranscriptEntry } from '#shared/providers/plan.ts';
 import { SOURCE } from '#shared/providers/tools.ts';
 import type { PlannedGoal } from '#shared/turns/plan.ts';
+import { bareText } from '../model/bare-text.ts';
 import { choiceIn } from '../model/fit-form.ts';
 import { ADDRESS, leavesOut } from './addresses.ts';
 import { partsAbout } from './answers.ts';
@@ -147,6 +148,7 @@ export const providerToolGuides = {
 - ${ABOUT_RULE}
 - readBatch.remaining is how many more reads you have before you must answer. requiredTool, when there is one, is the next call.
 - completed only when the transcript shows that the goal is met, and completionAllowed is true or there was nothing to change. With resultScope, complete now, and say that there may be more and that the person can ask for it.
+- With hasDependentSteps, the message of completed goes into a file, a mail or an app as it stands: write it alone, without a word to the person.
 - needs_input only for one of permittedUserInputFields (missing_user_value), or when several things that you have read fit equally well (ambiguous_user_choice, with their ids, as the tools gave them, as choiceValues). Name in your message what there is to choose from. Leave an optional argument out rather than ask.
 - feedback says what was wrong with your last step.`,
     form: stepForm,
@@ -179,7 +181,8 @@ export const providerToolGuides = {
     keepWhole: ['tools', 'feedback', 'proposedCall'],
     mayQuote: true,
     withoutJson: answerInWords,
-    finish({ tool, message, isSure, ...step }: Step, facts) {
+    finish({ tool, message: said, isSure, ...step }: Step, facts) {
+      const message = step.status === 'completed' && isTakenOver(facts) ? bareText(said ?? '', '') : said;
       // "I have added it" beside a call would be shown for approval as what the call does.
       if (step.status === 'tool_call') {
         const call = callOf({ ...step, tool }, facts);
@@ -253,6 +256,9 @@ export const providerToolGuides = {
     },
   }),
 } satisfies OperationGuides;
+
+/** Whether the answer goes into a file, a mail or an app as it stands. */
+const isTakenOver = ({ goal }: AnyFacts) => membersOf(goal as Unread<PlannedGoal>).hasDependentSteps === true;
 
 /** A text that was looked for as the person wrote it, when all that was read is empty. */
 function nameWithoutResult(facts: AnyFacts): string {
@@ -380,6 +386,7 @@ function showFacts({ context, tools, goal, ...facts }: AnyFacts): JsonRecord {
   const outcome = textOf(membersOf(goal as Unread<PlannedGoal>).outcome) || textOf(goal);
   return {
     ...(outcome !== facts.request && { goal: outcome }),
+    ...(isTakenOver({ goal }) && { hasDependentSteps: true }),
     ...(Array.isArray(tools) && { tools: toolLines(tools) }),
     ...facts,
     ...(userRequest !== facts.request && { userRequest }),

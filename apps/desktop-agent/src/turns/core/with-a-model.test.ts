@@ -11,6 +11,9 @@ import {
   refuses,
   startTestModel,
 } from '../../../../../services/hosted/ai/model/test-model.ts';
+import { openTestGoogle } from '../../integrations/testing/open-test-google.ts';
+import { serveMcp } from '../../providers/testing/mcp-server.ts';
+import { ACCEPTED } from '../../providers/testing/planner-steps.ts';
 import { openTestRuntime } from '../../testing/open-test-runtime.ts';
 import { runnableCatalog } from '../executors/action-executor.ts';
 
@@ -67,6 +70,38 @@ test('a text that one step writes is saved by the next, whatever the model calls
   const granted = await post('/api/permissions/grant', { approvalToken });
   expect(granted.body).toMatchObject({ execution: { ok: true } });
   expect(await readFile(join(rootDir, 'workspace', 'a.md'), 'utf8')).toBe(ESSAY);
+});
+
+test('what an app has told is saved without what the model says to the person', async () => {
+  const { providers, internet, service, turn } = await openTestGoogle();
+  const run = () => 'INV-101 | 1200';
+  const tools = { list_invoices: { annotations: { readOnlyHint: true }, run } };
+  await providers.sites.connectDirect(serveMcp(internet, { tools }).endpoint);
+  const message =
+    'Here are the open invoices:\n\n```csv\nINV-101,1200\n```\n\nLet me know if you need anything else!';
+  const { settings } = await startTestModel(
+    { status: 'tool_call', tool: 'list_invoices', arguments: {} },
+    { status: 'completed', message },
+  );
+  service.reply('selectProviderToolStepWithAI', createAnswers(settings));
+  service.reply('verifyTaskEvidenceWithAI', ACCEPTED);
+  const app = { service: 'mcp.example.com', url_or_query: 'https://mcp.example.com/' };
+  const read = {
+    capability: 'sandboxed_browser_steps',
+    input: { ...app, description: 'List open invoices' },
+  };
+  const save = {
+    capability: 'create_workspace_file',
+    input: { path: 'open.csv', content: '$steps.read.output.message' },
+  };
+  const steps = [
+    { ...read, id: 'read', dependsOn: [], verification: 'Read', approvalRequired: false },
+    { ...save, id: 'save', dependsOn: ['read'], verification: 'Saved', approvalRequired: true },
+  ];
+  const task_plan = { schemaVersion: 1, goal: 'Save the open invoices', steps };
+  expect(await turn({ action: 'task_plan', details: { task_plan } })).toMatchObject({
+    approvalPreview: { text: 'INV-101,1200\n' },
+  });
 });
 
 test('a step after an approved one knows what was said before it', async () => {

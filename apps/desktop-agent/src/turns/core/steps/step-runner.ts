@@ -1,4 +1,5 @@
 import { textOf } from '#shared/checks.ts';
+import { referencedTaskPlanStepIds } from '#shared/tasks/task-plan-references.ts';
 import { type PlannedTurn, parsePlannedTask } from '#shared/turns/plan.ts';
 import { wordsForOthers } from '../../../planner/text-for-others.ts';
 import type { BrowserRuntime } from '../../../runtime/browser-runtimes.ts';
@@ -44,10 +45,12 @@ export function createStepRunner(options: StepRunnerOptions): RunStep {
       });
     }
     const task = { ...parsePlannedTask(input), ...wordsForOthers(capability, input), action: capability };
+    const isTakenOver = taskPlan.steps.some((one) => referencedTaskPlanStepIds(one.input).includes(id));
     const goal = {
       service: task.service ?? null,
       effect: approvalRequired ? 'state_change' : 'read',
       outcome: task.description || verification,
+      ...(isTakenOver && { hasDependentSteps: true }),
     };
     const planned: PlannedTurn = { status: 'ready', action: capability, task, goal };
     // Only the person's own words may tell when a meeting is to be and with whom. After a retry the last ones are a part.
