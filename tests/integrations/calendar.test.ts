@@ -148,7 +148,7 @@ test('a sign-in for an automation outlasts another task that is begun meanwhile'
   await expect.poll(() => google.posted, PATIENT).toMatchObject([{ summary: 'Review' }]);
 }, 120_000);
 
-test('a changed invitation stands in the form of the earlier one, and what the person has written there is sent', async ({
+test('a changed invitation stands in the form of the earlier one, also after a question, and the person’s own changes there are shown and sent', async ({
   launch,
   service,
   userDataFolder,
@@ -191,7 +191,27 @@ test('a changed invitation stands in the form of the earlier one, and what the p
   const details = title?.page().getByLabel('Description');
   await details?.click();
   await details?.pressSequentially('Bring salad');
+  const guests = title?.page().getByLabel('Guests');
+  await guests?.click();
+  await guests?.pressSequentially('eve@example.com');
+  await guests?.press('Enter');
+
+  const clarification = { message: 'What is Dan’s address?', fields: ['attendees'] };
+  const asks = { schemaVersion: 1, capability: 'send_calendar_invite', ok: true, status: 'needs_input' };
+  service.reply('extractCalendarInviteInputs', { result: { ...asks, clarification } });
+  const question = conversationPlan({
+    status: 'needs_input',
+    action: 'send_calendar_invite',
+    effect: 'state_change',
+    task: { title: 'Lunch with Dan' },
+    details: { relationship: 'continue_pending', missing_fields: ['attendees'] },
+  });
+  service.reply('planConversationTurn', { result: { ok: true, data: question } });
+  await ui.focus('#command');
+  await say(ui, 'Ask Dan, too');
+  await ui.locator('#messages').getByText(clarification.message).first().waitFor(PATIENT);
   expect(await invite('Late lunch', 'command')).toEqual(['Late lunch']);
+  await ui.locator('.action-review', { hasText: `${BOB}, eve@example.com` }).waitFor(PATIENT);
   await details?.press('End');
   await details?.pressSequentially(' for two');
   const approve = ui.getByRole('button', { name: 'Approve', exact: true });
@@ -201,7 +221,9 @@ test('a changed invitation stands in the form of the earlier one, and what the p
   await approve.click(PATIENT);
   await expect
     .poll(() => saved, PATIENT)
-    .toEqual([expect.stringMatching(/^Late lunch\|.*\|Bring salad for two\|/)]);
+    .toEqual([
+      expect.stringMatching(/^Late lunch\|.*\|Bring salad for two\|bob@example.com\|eve@example.com$/),
+    ]);
   await ui.getByText('Calendar invitation sent for “Late lunch”.').first().waitFor(PATIENT);
   expect(await invite('Dinner', 'command')).toEqual(['Dinner']);
   expect(await ui.inputValue('#browser-address')).toContain('eventedit');

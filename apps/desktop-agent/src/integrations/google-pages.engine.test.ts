@@ -6,12 +6,13 @@ import { afterAll, afterEach, beforeAll, expect, onTestFinished, test, vi } from
 
 import { type JsonRecord, membersOf } from '#shared/checks.ts';
 import { localDateKey } from '#shared/integrations/calendar.ts';
-import type { PendingTask, TaskExecution } from '#shared/turns/execution.ts';
+import type { TaskExecution } from '#shared/turns/execution.ts';
 import { createBrowserAutomation } from '../browser/browser-automation.ts';
 import { whileRendering } from '../browser/contract.ts';
 import { createBrowserOperationCoordinator } from '../browser/locks/coordinator.ts';
 import { createPageReading } from '../browser/reading/page-reading.ts';
 import { createBrowserSteps } from '../browser/steps/browser-steps.ts';
+import { withAITaskScope } from '../hosted/ai/scope/task-scope.ts';
 import { openTestPolicy } from '../hosted/policy/open-test-policy.ts';
 import { noPageReading } from '../testing/fake-browser.ts';
 import type { ActionRequest } from '../turns/executors/action-executor.ts';
@@ -308,6 +309,7 @@ test('an invitation is filled into Calendar’s form, and saved only with every 
   });
   const review = await invite('Bob@example.com, cy@example.com');
   expect([review.reason, sent]).toEqual(['permission_required', []]);
+  expect(review.subject?.toWhom).toEqual(['bob@example.com', 'cy@example.com']);
   expect(review.pendingTask).toMatchObject({ title: 'Party', ...foundForInvite });
   expect(JSON.stringify(review.approvalPreview)).toContain('No link is added here.');
   foundForInvite.startsAt = '2027-04-01T09:00:00+14:00';
@@ -327,21 +329,22 @@ test('an invitation is filled into Calendar’s form, and saved only with every 
 test('a changed invitation takes the place of the earlier one in its form, and no other', async () => {
   google.answer(`${CALENDAR}r/eventedit`, EVENT_FORM);
   const { run } = await openApps();
-  const invite = (title: string, earlier?: TaskExecution) => {
+  const invite = (title: string, task: string, isContinued = false) => {
     const parameters = {
       title,
       startsAt: '2027-04-01 12:00',
       attendees: 'bob@example.com',
       durationMinutes: 60,
     };
-    const turn = earlier && { isContinued: true, pendingTask: earlier.pendingTask as PendingTask };
-    return run('send_calendar_invite', parameters, turn);
+    return withAITaskScope(`${task}-of-the-day`, () =>
+      run('send_calendar_invite', parameters, { isContinued }),
+    );
   };
   const inForms = () =>
     Promise.all(google.runtime.context.pages().map((page) => page.getByLabel('Title').inputValue()));
-  const lunch = await invite('Lunch');
-  await invite('Dinner');
-  await invite('Team lunch', lunch);
+  await invite('Lunch', 'lunch');
+  await invite('Dinner', 'dinner');
+  await invite('Team lunch', 'lunch', true);
   expect(await inForms()).toEqual(['Team lunch', 'Dinner']);
 });
 

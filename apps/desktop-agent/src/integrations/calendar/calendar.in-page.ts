@@ -59,6 +59,8 @@ export interface CalendarGuestState {
     readonly committed: boolean;
     readonly pending: boolean;
   }[];
+  /** Who else will be invited. The form lists its own account and the rooms, too. */
+  readonly others: readonly string[];
 }
 
 export function inspectCalendarInviteGuests(emails: readonly string[]): CalendarGuestState {
@@ -83,6 +85,10 @@ export function inspectCalendarInviteGuests(emails: readonly string[]): Calendar
   const typed = visible('input, textarea, [contenteditable="true"], [role="textbox"], [role="combobox"]').map(
     (field) => plain('value' in field ? String(field.value) : textOf(field)),
   );
+  const account = plain(document.querySelector('a[href*="/SignOutOptions"]')?.ariaLabel ?? '');
+  const listed = [...document.querySelectorAll<HTMLElement>('[role="treeitem"][data-email]')]
+    .map(({ dataset }) => plain(dataset.email))
+    .filter((email) => !account.includes(`(${email})`) && !email.endsWith('@resource.calendar.google.com'));
   return {
     invalid: notices.some((notice) => textOf(notice).includes('invalid email address')),
     guests: emails.map((email) => ({
@@ -90,5 +96,6 @@ export function inspectCalendarInviteGuests(emails: readonly string[]): Calendar
       committed: chips.some((chip) => ` ${textOf(chip)} `.includes(` ${email} `)),
       pending: typed.some((text) => text.includes(email)),
     })),
+    others: [...new Set(listed)].filter((email) => !emails.includes(email)),
   };
 }

@@ -12,6 +12,8 @@ const EARLIER = {
   attendees: [ADA, BOB],
 };
 const { attendees } = EARLIER;
+const CY = 'cy@example.com';
+const withCy = { attendees: [ADA, BOB, CY], added: [CY] };
 
 test.each([
   [
@@ -36,10 +38,27 @@ test.each([
   [
     'a guest taken out by hand, one added by request',
     { attendees: [ADA] },
-    { attendees: [ADA, BOB, 'cy@example.com'] },
-    { attendees: [ADA, 'cy@example.com'] },
+    { attendees: [ADA, BOB, CY] },
+    { attendees: [ADA, CY] },
   ],
-])('an invitation that was %s keeps both changes, or the later one', (_, byHand, byRequest, expected) => {
-  const asked = { ...EARLIER, ...byRequest };
-  expect(withFormChanges(asked, EARLIER, { attendees, ...byHand })).toEqual({ ...asked, ...expected });
-});
+  [
+    'a guest added by hand, another taken out by request',
+    withCy,
+    { attendees: [ADA] },
+    { attendees: [ADA, CY] },
+  ],
+  [
+    'a guest added by hand, and refused by request',
+    withCy,
+    { attendees },
+    { attendees },
+    'Not Cy@example.com.',
+  ],
+])(
+  'an invitation that was %s keeps both changes, or the later one',
+  (_, byHand, byRequest, expected, words = '') => {
+    const asked = { ...EARLIER, ...byRequest };
+    const form = { attendees, added: [], ...byHand };
+    expect(withFormChanges(asked, EARLIER, form, words)).toEqual({ ...asked, ...expected });
+  },
+);

@@ -7,9 +7,13 @@ import type { CalendarInviteFields } from './invite-fields.ts';
 
 const DAY_MS = 86_400_000;
 
-type InviteFormState = Partial<CalendarInviteFields> & Pick<CalendarInviteFields, 'attendees'>;
+interface InviteFormState extends Partial<CalendarInviteFields> {
+  readonly attendees: readonly string[];
+  /** Those of them whom the person has added. */
+  readonly added: readonly string[];
+}
 
-/** What a form holds now, and who of these guests is in it. What it doesn't show is left out. */
+/** What a form holds now into which these guests were put. What it doesn't show is left out. */
 export async function readInviteForm(page: BrowserPage, emails: readonly string[]): Promise<InviteFormState> {
   const read = (label: string) => readBrowserFieldValue(page, browserStepTarget({ label }));
   async function timeOf(which: string): Promise<number> {
@@ -18,21 +22,27 @@ export async function readInviteForm(page: BrowserPage, emails: readonly string[
   }
   const [start, end] = [await timeOf('Start'), await timeOf('End')];
   const durationMinutes = (end - start) / 60_000;
-  const { guests } = await page.evaluate(inspectCalendarInviteGuests, emails);
+  const { guests, others } = await page.evaluate(inspectCalendarInviteGuests, emails);
+  const kept = guests.filter(({ committed }) => committed).map(({ email }) => email);
   return {
     title: (await read('Title'))?.trim() || undefined,
     description: (await read('Description'))?.trim(),
     start: start || undefined,
     durationMinutes: isIntegerWithin(durationMinutes, 1, 1440) ? durationMinutes : undefined,
-    attendees: guests.filter(({ committed }) => committed).map(({ email }) => email),
+    attendees: [...kept, ...others],
+    added: others,
   };
 }
 
-/** The invitation that is asked for, with what the person has changed of the earlier one and the request leaves alone. */
+/**
+ * The invitation that is asked for, with what the person has changed of the earlier one and the request leaves alone. Who
+ * was added by hand is unknown to whoever plans the request: named in its words and not invited, they are to be left out.
+ */
 export function withFormChanges(
   asked: CalendarInviteFields,
   earlier: CalendarInviteFields,
   form: InviteFormState,
+  words: string,
 ): CalendarInviteFields {
   const settled = <Value>(now: Value, before: Value, changed: Value | undefined) =>
     now === before && changed !== undefined ? changed : now;
@@ -41,7 +51,9 @@ export function withFormChanges(
   const day = settled(dayOf(asked.start), dayOf(earlier.start), dayOf(start));
   const clock = settled(asked.start % DAY_MS, earlier.start % DAY_MS, start % DAY_MS);
   const isTakenOut = (guest: string) => earlier.attendees.includes(guest) && !form.attendees.includes(guest);
-  const attendees = asked.attendees.filter((guest) => !isTakenOut(guest));
+  const named: readonly string[] = words.toLowerCase().match(/[\w.+-]+@[\w.-]+\w/g) ?? [];
+  const added = form.added.filter((guest) => !named.includes(guest));
+  const attendees = [...new Set([...asked.attendees.filter((guest) => !isTakenOut(guest)), ...added])];
   return {
     title: settled(asked.title, earlier.title, form.title),
     description: describedBy(asked.description, earlier.description, form.description),

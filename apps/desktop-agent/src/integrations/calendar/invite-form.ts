@@ -168,6 +168,7 @@ function guestState(page: Page, emails: readonly string[]): Promise<CalendarGues
   return page.evaluate(inspectCalendarInviteGuests, emails).catch(() => ({
     invalid: false,
     guests: emails.map((email) => ({ email, committed: false, pending: false })),
+    others: [],
   }));
 }
 

@@ -13,6 +13,7 @@ import {
   readBrowserContext,
 } from '../../browser/contract.ts';
 import type { HostedAI } from '../../hosted/ai/hosted-ai.ts';
+import { currentAITaskId } from '../../hosted/ai/scope/task-scope.ts';
 import { textForOthers } from '../../planner/text-for-others.ts';
 import type { BrowserPage, BrowserRuntime, BrowserRuntimes } from '../../runtime/browser-runtimes.ts';
 import { editedInvitation, taskOfInvitation } from '../../turns/approvals/edited-invitation.ts';
@@ -20,6 +21,7 @@ import type { ActionRequest, ExecuteAction } from '../../turns/executors/action-
 import type { GoogleAccount } from '../google/account.ts';
 import { googleCalendarAccountUrl } from '../google/addresses.ts';
 import type { ApiInvites } from './api-invites.ts';
+import { inspectCalendarInviteGuests } from './calendar.in-page.ts';
 import { readInviteForm, withFormChanges } from './form-changes.ts';
 import {
   type CalendarInviteFields,
@@ -52,17 +54,15 @@ const FILLED_ANEW =
 
 interface FilledForm {
   readonly threadId: string | undefined;
-  /** Whoever was put into it, also by a change that failed later. */
+  /** Stays the same while the invitation changes, also over a question in between. */
+  readonly taskId: string | undefined;
+  /** Whoever the requests put into it, also by a change that failed later. */
   readonly guests: Set<string>;
-  /** As the request had it. */
-  readonly asked: InviteInForm;
-  /** With what the person had changed there by then. */
-  readonly filled: InviteInForm;
-}
-
-interface InviteInForm {
   readonly key: string;
-  readonly fields: CalendarInviteFields;
+  /** As the request had it. */
+  readonly asked: CalendarInviteFields;
+  /** With what the person had changed there by then. */
+  readonly filled: CalendarInviteFields;
 }
 
 type Draft = InviteDraft & Pick<ActionRequest['parameters'], 'approvedStateChange'>;
@@ -126,12 +126,12 @@ export function createSendInvite(tools: SendInviteTools): ExecuteAction {
    * while whoever pressed "Save" in the one on screen would send what is no longer meant.
    */
   function standingForm(turn: ActionRequest['turn'], task: PendingTask) {
-    const changed = turn.isContinued && turn.pendingTask && formKey(turn, turn.pendingTask);
+    const changed = turn.isContinued && currentAITaskId();
     const again = formKey(turn, task);
     const open = [...forms].filter(([page]) => page.url().includes('/eventedit')).toReversed();
-    for (const [page, { filled, asked, guests }] of open)
-      if (filled.key === changed) return { page, guests, earlier: filled.fields };
-      else if (asked.key === again) return { page, guests, earlier: asked.fields };
+    for (const [page, { taskId, key, filled, asked, guests }] of open)
+      if (changed && taskId === changed) return { page, guests, earlier: filled };
+      else if (key === again) return { page, guests, earlier: asked };
     return null;
   }
 
@@ -172,12 +172,13 @@ export function createSendInvite(tools: SendInviteTools): ExecuteAction {
     const { browserPageOperations, runProvidedSandboxPlan, runApprovedSandboxPlan } = tools.automation();
     return browserPageOperations.run(page, async () => {
       const kept = standing && (await holdsOwnWords(page)) ? standing : null;
-      const own = kept && (await readInviteForm(page, [...kept.guests]));
-      const invitation = own ? withFormChanges(asked, kept.earlier, own) : asked;
+      const known = kept && new Set([...kept.guests, ...kept.earlier.attendees]);
+      const own = known && (await readInviteForm(page, [...known]));
+      const invitation = own ? withFormChanges(asked, kept.earlier, own, textOf(turn.message)) : asked;
       // A guest can only be taken out with all the rest.
       const staysFilled = own?.attendees.every((guest) => invitation.attendees.includes(guest));
       const guests = (staysFilled && kept?.guests) || new Set<string>();
-      for (const guest of invitation.attendees) guests.add(guest);
+      for (const guest of asked.attendees) guests.add(guest);
       if (!staysFilled) {
         if (forms.delete(page)) await readBrowserContext(() => page.evaluate(leaveUnasked).catch(() => null));
         try {
@@ -204,12 +205,17 @@ export function createSendInvite(tools: SendInviteTools): ExecuteAction {
       const pendingTask = own ? taskOfInvitation(task, inputsOf(invitation)) : task;
       forms.set(page, {
         threadId: turn.threadId,
+        taskId: currentAITaskId(),
         guests,
-        asked: { key: formKey(turn, task), fields: asked },
-        filled: { key: formKey(turn, pendingTask), fields: invitation },
+        key: formKey(turn, task),
+        asked,
+        filled: invitation,
       });
+      // The person may have added somebody while the form was filled in.
+      const { others } = await page.evaluate(inspectCalendarInviteGuests, invitation.attendees);
+      const everybody = [...invitation.attendees, ...others];
       const shown = plan.steps.flatMap(({ label, value }) => (label && value ? [{ label, value }] : []));
-      const invited = { label: 'Guests', value: invitation.attendees.join(', ') };
+      const invited = { label: 'Guests', value: everybody.join(', ') };
       const withoutMeet = {
         label: 'Google Meet',
         value: 'No link is added here. You can add one in Calendar.',
@@ -231,7 +237,7 @@ export function createSendInvite(tools: SendInviteTools): ExecuteAction {
         message,
         approvalPreview,
         permission: invitationPermission(invitation.title, plan),
-        subject: invitationSubject(invitation.title, invitation.attendees),
+        subject: invitationSubject(invitation.title, everybody),
       };
     });
   }

@@ -50,11 +50,15 @@ export const CALENDAR_DAY = `<main>
   onkeydown = () => { details.hidden = true; };
 </script>`;
 
-/** Bob is a contact, who is suggested. Enter takes any other address but one at example.invalid. */
+/**
+ * Ada, who is signed in, stands among the guests. Bob is a contact, who is suggested. Enter takes any other address but
+ * one at example.invalid.
+ */
 export const EVENT_FORM = `<title>New event</title>
+<a href="https://accounts.google.com/SignOutOptions?hl=en" aria-label="Google Account: Ada\n(ada@example.com)"></a>
 ${['Title', 'Start date', 'Start time', 'End date', 'End time', 'Description'].map((label) => `<input aria-label="${label}">`).join('')}
 <input aria-label="Guests" id="guest"><div role="option" data-email="bob@example.com" hidden>Bob bob@example.com</div>
-<div id="guests"></div><p role="alert"></p><button id="save">Save</button>
+<div id="guests"><p role="treeitem" data-email="ada@example.com">Organizer</p></div><p role="alert"></p><button id="save">Save</button>
 <div role="dialog" hidden><button id="send">Send</button></div>
 <script>
   const option = document.querySelector('[role=option]');
@@ -79,7 +83,7 @@ ${['Title', 'Start date', 'Start time', 'End date', 'End time', 'Description'].m
   };
   save.onclick = () => { send.parentElement.hidden = false; };
   send.onclick = async () => {
-    const fields = [...document.querySelectorAll('input, [role=treeitem]')].map((one) => one.value ?? one.dataset.email);
+    const fields = [...document.querySelectorAll('input, [role=treeitem] ~ [role=treeitem]')].map((one) => one.value ?? one.dataset.email);
     await fetch('save', { method: 'POST', body: fields.filter(Boolean).join('|') });
     history.pushState(null, '', '/calendar/r');
     document.body.replaceChildren();
