@@ -2010,6 +2010,12 @@ test.each<[string, object, object, JsonRecord?]>([
     { activePageContext: true, pendingTask: { action: browse.action } },
   ],
   [
+    'beside a page, a plain no is answered without reading it',
+    { answer: 'All right.', refuses_pending: true },
+    { refuses_pending: true, inline_answer: 'All right.' },
+    { message: 'no, dont send it', activePageContext: true, pendingTask: { action: browse.action } },
+  ],
+  [
     'a refusal counts whichever member answers it',
     { cannot: 'All right, I will not send it.', refuses_pending: true },
     { action: 'direct_answer', refuses_pending: true, inline_answer: 'All right, I will not send it.' },

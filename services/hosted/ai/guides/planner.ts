@@ -22,6 +22,7 @@ import {
 } from '#shared/tasks/task-plan.ts';
 import { referencedTaskPlanStepIds } from '#shared/tasks/task-plan-references.ts';
 import { ACTION_DEFINITIONS, type ActionId, isReadByOthers } from '#shared/turns/action-definitions.ts';
+import { isPlainNo } from '#shared/turns/plain-no.ts';
 import { isPlainYes } from '#shared/turns/plain-yes.ts';
 import type { PlannedTask, TaskInputs } from '#shared/turns/plan.ts';
 import { STILL_AS_SHOWN, TOLD_AS_DONE } from '#shared/turns/proposal.ts';
@@ -178,11 +179,13 @@ export function planningGuide(question: OperationQuestion): OperationGuide<'plan
 }
 
 /**
- * Whether the planner may answer by itself. It sees neither page, screen nor files, so with one of them at hand it
- * cannot.
+ * Whether the planner may answer by itself. It sees neither page, screen nor files, so with one of them at hand it can
+ * only answer a no to what waits.
  */
-function mayAnswer({ activePageContext, screenContext, availableAttachments }: Facts): boolean {
-  return !activePageContext && !screenContext && listOf(availableAttachments).length === 0;
+function mayAnswer(facts: Facts): boolean {
+  const { activePageContext, screenContext, availableAttachments, pendingTask, message } = facts;
+  const isSeen = Boolean(activePageContext || screenContext) || listOf(availableAttachments).length > 0;
+  return !isSeen || (Boolean(pendingTask) && isPlainNo(textOf(message)));
 }
 
 function purpose(actions: readonly GuidedAction[], facts: Facts): string {
