@@ -268,6 +268,20 @@ test('a group of edits needs no more of each than its tool and arguments', () =>
   expect(JSON.parse(String(given))).toMatchObject({ actions: [{ effect: 'prepare', message: 'Fill in.' }] });
 });
 
+test.each([
+  ['button "Register"', 'commit'],
+  ['checkbox "News"', 'prepare'],
+])('of a group that sends a form, a click at its end on a %s is a %s', (element, effect) => {
+  const { answer } = decision('step', { snapshot: `- ${element} [ref=e9]` });
+  const actions = [
+    { tool: 'browser_type', arguments: { target: 'e7', text: 'Ada' } },
+    { tool: 'browser_click', arguments: { target: 'e9' } },
+  ];
+  const batch = { status: 'action', tool: 'browser_action_batch', message: 'Register Ada', effect: 'commit' };
+  const given = membersOf(answer({ ...batch, arguments: { actions } })).arguments;
+  expect(JSON.parse(String(given))).toMatchObject({ actions: [{ effect: 'prepare' }, { effect }] });
+});
+
 test('a group of radio buttons is filled in by the one that is meant', () => {
   const snapshot = `- group "Experience" [ref=e1]:
   - generic [ref=e2]:

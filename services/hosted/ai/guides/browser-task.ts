@@ -388,9 +388,12 @@ function proposalOf(
   if (!message && effect === 'commit') throw new UnfitReply('A commit needs message.');
   const insisted = written.isSure ? undefined : ({ ...written, isSure: true } satisfies WrittenStep);
   const read = (called: string, given: JsonRecord) => argumentsOf(called, given, tools, insisted);
-  const proposed = tool === BATCH ? batchOf(args, read, message) : read(tool, args);
   const isReport = effect === 'commit' && tellsAsDone(message);
   const told = isReport ? `Press ${name ? `“${name}”` : 'the button'} on this page` : message || 'Next step';
+  const isButton = (target: unknown) =>
+    shown.some((one) => one.reference === target && one.role === 'button');
+  const proposed =
+    tool === BATCH ? batchOf(args, read, { effect, message: told, isButton }) : read(tool, args);
   return { status, tool, effect, message: told, arguments: JSON.stringify(proposed) };
 }
 
@@ -476,18 +479,22 @@ function withWholeAddress(tool: string, args: WrittenArguments, page: string): W
 
 const batchedAction = record({ tool: text, 'arguments?': details, 'effect?': ownEffect, 'message?': text });
 
-/** Reads a group of actions. The application refuses one without saying which part of it is at fault. */
+/**
+ * Reads a group of actions. The application refuses one without saying which part of it is at fault. What sends a form
+ * is the button that it ends with.
+ */
 function batchOf(
   { actions }: WrittenArguments,
   read: (tool: string, args: JsonRecord) => JsonRecord,
-  purpose: string,
+  group: { readonly effect: string; readonly message: string; isButton(target: unknown): boolean },
 ): WrittenArguments {
-  const items = listOf(actions).map((action): Partial<Record<keyof BatchItem, unknown>> => {
+  const items = listOf(actions).map((action, index, all): Partial<Record<keyof BatchItem, unknown>> => {
     const { written } = checkForm(batchedAction, membersOf(action));
     const tool = textOf(written.tool);
     const args = read(tool, membersOf(written.arguments));
-    const own = written.effect ?? usualEffect(tool);
-    const message = textOf(written.message) || purpose || 'Next step';
+    const sends = group.effect === 'commit' && index === all.length - 1 && group.isButton(args.target);
+    const own = written.effect ?? (sends ? group.effect : usualEffect(tool));
+    const message = textOf(written.message) || group.message;
     return { ...written, effect: own, message, arguments: JSON.stringify(args) };
   });
   return { actions: items };
