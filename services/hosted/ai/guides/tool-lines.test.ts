@@ -39,3 +39,17 @@ test('arguments that are alternatives are told as they are', () => {
   const inputSchema = { type: 'object', oneOf: [{ properties: { day: {} } }, { properties: { shop: {} } }] };
   expect(toolLines([{ name: 'redirect', inputSchema }])).toBe(`- redirect ${JSON.stringify(inputSchema)}`);
 });
+
+test('a choice between records is told in the same way when our own words explain it', () => {
+  const name = { type: 'string' };
+  const option = {
+    oneOf: [
+      { properties: { role: { enum: ['option', 'gridcell'] }, name }, required: ['role', 'name'] },
+      { properties: { match: { enum: ['text'] }, name }, required: ['match', 'name'] },
+    ],
+  };
+  const tool = { name: 'pick', inputSchema: { properties: { option } } };
+  expect(toolLines([tool], { pick: 'Picks it.' })).toBe(
+    '- pick {option?: {role: "option" | "gridcell", name} or {match: "text", name}}: Picks it.',
+  );
+});

@@ -30,6 +30,9 @@ export function toolLines(tools: unknown, words?: Readonly<Record<string, string
    */
   function kindOf(schema: unknown): string {
     const { type, enum: choices, items, properties, description: _, ...rules } = membersOf(schema);
+    // Of our own tools, the words say when which of them is meant.
+    if (words && Array.isArray(rules.oneOf))
+      return rules.oneOf.map((one) => kindOf(one) || 'text').join(' or ');
     if (isComplex(rules)) return JSON.stringify(schema);
     if (Array.isArray(choices)) return choicesIn(choices);
     if (isRecord(properties)) return argumentsIn(schema);
