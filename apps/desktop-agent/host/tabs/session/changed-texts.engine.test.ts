@@ -71,3 +71,34 @@ test('what was added to a text is there again, beside what somebody else has mad
       expect.stringContaining('and new shelves'),
     ]);
 });
+
+test('a word that was corrected stands in its own place also where its editor gets it back out of sight', async () => {
+  await using site = await startTestSite({
+    '/letter': `<!doctype html><p id="editor" contenteditable>I have recieved it</p><script>
+      let isWrittenIn = false;
+      let selected = new Range();
+      selected.setStart(editor, 0);
+      editor.onfocus = editor.onbeforeinput = () => (isWrittenIn = true);
+      document.onselectionchange = () => {
+        if (isWrittenIn) selected = getSelection().getRangeAt(0).cloneRange();
+      };
+      editor.onpaste = (event) => {
+        event.preventDefault();
+        selected.deleteContents();
+        selected.insertNode(new Text(event.clipboardData.getData('text/plain')));
+      }</script>`,
+    '/news': 'News',
+  });
+  await using stage = await openTestTabs();
+  await stage.openWindow();
+  const tab = await stage.open(`${site.origin}/letter`);
+  const { view } = tab;
+  await view.evaluate(`getSelection().setBaseAndExtent(editor.firstChild, 7, editor.firstChild, 15)`);
+  await view.insertText('bought');
+  await expect.poll(stage.leftPages).toContain('bought');
+  await stage.open(`${site.origin}/news`);
+
+  await crash(stage, tab);
+  await stage.tabs.reloadBrowserPage(tab);
+  await expect.poll(() => view.evaluate('editor.textContent')).toBe('I have bought it');
+});

@@ -1003,6 +1003,8 @@ export function tellWhatIsLeft(
     document.dispatchEvent(new Event('selectionchange'));
     // Some look at the selection only now.
     editor.dispatchEvent(new InputEvent('beforeinput', { ...event, inputType: 'none' }));
+    // Others heed it only once they know that somebody writes there. Out of sight no `focus` tells them.
+    document.dispatchEvent(new Event('selectionchange'));
     const clipboardData = new DataTransfer();
     clipboardData.setData('text/plain', text);
     // As the browser copies it. Some editors take nothing but paragraphs for a plain text.
