@@ -288,6 +288,7 @@ export function choicesBeside(
   while (whole?.above && !ITEMS.has(whole.role) && !WHOLE.has(whole.role)) whole = whole.above;
   const told: string[] = [];
   let label = '';
+  const isOneOfMany = parts.some((one) => one !== pressed && isSameButton(one, pressed));
   const isTool = (part: Part) => isWithin(part, TOOLS) && !(pressed && isWithin(pressed, TOOLS));
   const receivers = receiversIn(parts);
   // It may lie beside its field, which tells what is chosen. The marked line is only where the keyboard is.
@@ -298,7 +299,7 @@ export function choicesBeside(
   const isValue = (part: Part) => {
     if (isRemovable(part) || receivers.has(part)) return true;
     if (part.isChosen) return true;
-    if (part.role !== 'button') return isCounter(part) && !isBesideButton(part, pressed);
+    if (part.role !== 'button') return isCounter(part) && !(isOneOfMany && isBesideButton(part, pressed));
     // A calendar has a button for every day.
     const alike =
       part.above?.inside.filter(({ role, text }) => role === 'button' && /\d/.test(text ?? '')) ?? [];
@@ -419,10 +420,12 @@ function isCounter(part: Part): boolean {
   return number.test(text?.trim() ?? '') && role !== 'cell' && beside.some(holdsButton);
 }
 
+const isSameButton = ({ role, text }: Part, button: Part | undefined): boolean =>
+  role === 'button' && /\p{L}/u.test(text ?? '') && text === button?.text;
+
 /** Whether a number stands beside a button like this one: "Like" with how many did. */
 const isBesideButton = ({ above }: Part, button: Part | undefined): boolean =>
-  /\p{L}/u.test(button?.text ?? '') &&
-  above?.inside.some(({ role, text }) => role === 'button' && text === button?.text) === true;
+  above?.inside.some((one) => isSameButton(one, button)) === true;
 
 /** The words before those who get a letter. */
 const TO =

@@ -505,6 +505,10 @@ test('the card of a booking shows what is chosen without any field, and its pric
   - paragraph [ref=e12]: Friday, 15:00, €75, for three
   - status [ref=e13]: Something went wrong.`;
   expect(choicesBeside(snapshot, 'e11')).toBe('Time: 15:00\nPeople: 3\nWindow');
+  // A number may stand right beside the button that sends it.
+  expect(choicesBeside('- main:\n  - text: People\n  - status: "3"\n  - button "Send" [ref=e1]', 'e1')).toBe(
+    'People: 3',
+  );
   expect(pricesBeside(snapshot, 'e11')).toBe('€75');
 });
 
