@@ -147,6 +147,15 @@ function typedSecrets(message: string, threadId: string, said: readonly string[]
   return { sure, guesses };
 }
 
+/** The words of "What is it?" and "Could you tell me?", which leave it to the sentence before what they ask for. */
+const NAMING_NOTHING = new Set(
+  'what s which is are was it its that them they do does can could would will should you i me to use enter type have know give tell send share please wie lautet lauten ist er sie es das ihn mir du ich soll kannst könntest hast kennst weißt bitte geben sagen nennen eingeben nehmen'.split(
+    ' ',
+  ),
+);
+const namesNothing = (asked: string): boolean =>
+  (asked.toLowerCase().match(/\p{L}+/gu) ?? []).every((word) => NAMING_NOTHING.has(word));
+
 /**
  * The last sentence that asks for something, with the one before it for "Do you have another one?" Several answers may be to
  * earlier questions, too.
@@ -158,7 +167,10 @@ function latestRequest(answer: string, answers: number): string {
     (one) => one.includes('?') || (REQUESTS.test(one) && (SECRET.test(one) || /code/i.test(one))),
   );
   const asked = sentences[at] ?? '';
-  if (/(?<!\p{L})(?:one|what are they)(?!\p{L})/iu.test(asked)) return `${sentences[at - 1] ?? ''} ${asked}`;
+  const isOfBefore =
+    /(?<!\p{L})(?:one|what are they)(?!\p{L})/iu.test(asked) ||
+    (namesNothing(asked) && !ASKS_ABOUT.test(asked));
+  if (isOfBefore) return `${sentences[at - 1] ?? ''} ${asked}`;
   const before = sentences
     .slice(0, Math.max(0, at))
     .filter((one) => one.includes('?') && SECRET.test(one) && !ASKS_ABOUT.test(one));
