@@ -222,6 +222,8 @@ test('what is typed on the way to a page arrives in the embedded document in whi
     });
   const written = 'frames[0].document.querySelector("input").value';
   async function leave(): Promise<void> {
+    // The last letter is there a moment before the host has let go of the keys. No hand is as fast.
+    await sessions.untilTyped(mail, 5_000);
     await window.page.pointer({ type: 'click', x: 20, y: 10 });
     await expect.poll(() => window.page.state.focused).toBe(true);
   }
