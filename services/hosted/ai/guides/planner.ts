@@ -960,16 +960,7 @@ function inFolder(step: Step, facts: Facts): Step {
 /** What waits of the kind of a step. Of a longer task, the step that the person is asked about has its whole text. */
 const waitingOfKind = (action: string, plan: Plan, facts: Facts): TaskInputs | undefined =>
   tasksGoneOnWith(plan, facts)
-    .flatMap((task) => [
-      task,
-      ...openSteps(task).map(
-        ({ capability, input }): TaskInputs => ({
-          ...membersOf(input as Unread<TaskInputs>),
-          action: capability,
-        }),
-      ),
-      membersOf(membersOf(task.pendingStep).task as Unread<TaskInputs>),
-    ])
+    .flatMap((task) => [task, ...stepsLeftOf(task)])
     .findLast((task) => task.action === action);
 
 /** What is still to be done of a longer task, each as a task of its own. Last the step that the person is asked about. */

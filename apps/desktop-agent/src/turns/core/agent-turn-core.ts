@@ -32,7 +32,7 @@ import {
 } from './planning/plan-turn.ts';
 import { retainedPlan } from './planning/retained-plan.ts';
 import { progressAfter, runTaskPlan } from './steps/run-task-plan.ts';
-import { createStepRunner } from './steps/step-runner.ts';
+import { allSaid, createStepRunner } from './steps/step-runner.ts';
 import type { AgentTurnCore, AgentTurnOptions } from './types.ts';
 
 export interface AgentTurnCoreTools extends PlanningTools, AnswerTools {
@@ -140,7 +140,7 @@ export function createAgentTurnCore(tools: AgentTurnCoreTools): AgentTurnCore {
       const progress = progressAfter(continuation, execution);
       if (!progress) return execution;
       const { resolveProviderTurn, ...page } = options;
-      const { originalCommand: message, saidSince = [] } = progress;
+      const { originalCommand: message } = progress;
       // What was said at another step is in this one's description where it changes this one, too. Told to its app as
       // such, "Make it Wednesday" would change the wrong thing.
       const askApp = async ({ planned }: { readonly planned: PlannedTurn }) =>
@@ -154,7 +154,7 @@ export function createAgentTurnCore(tools: AgentTurnCoreTools): AgentTurnCore {
       const turn: Partial<AgentTurnOptions> = {
         ...page,
         // A later step may lack what only the user's own words tell, such as when a meeting is to be.
-        message: [message, ...saidSince].join('\n\n'),
+        message: allSaid(progress),
         resolveGenericBrowserTurn: askApp,
         resumeConnectedProviderTurn: askApp,
       };

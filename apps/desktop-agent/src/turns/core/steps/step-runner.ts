@@ -17,7 +17,8 @@ export interface StepRunnerOptions {
   readonly progress: TaskPlanProgress;
 }
 
-const allSaid = ({ originalCommand, saidSince = [] }: TaskPlanProgress) =>
+/** What the person has said of a longer task, from the first words to the last. */
+export const allSaid = ({ originalCommand, saidSince = [] }: TaskPlanProgress): string =>
   [originalCommand, ...saidSince].filter(Boolean).join('\n\n');
 
 /** Runs a step of a longer task like a task of its own, with what the steps before it found out. */
