@@ -593,6 +593,28 @@ test.for([
   expect(proposed.slice(1, 1 + told.length)).toEqual(told);
 });
 
+test.for([
+  ['something new after a no to it', 'new_task', undefined],
+  ['what goes on with it', 'continue_pending', { text: 'INV-104' }],
+  ['what may go on with it', undefined, { text: 'INV-104' }],
+] as const)('a refused call that was a task of its own is told to: %s', async ([, relationship, told]) => {
+  const { providers, internet, service, turn } = await openTestGoogle();
+  await providers.sites.connectDirect(serveMcp(internet).endpoint);
+  const proposed: unknown[] = [];
+  service.reply('selectProviderToolStepWithAI', ({ facts }) => {
+    proposed.push(membersOf(membersOf(membersOf(facts).context).proposedCall).arguments);
+    return { result: { ok: true, ...call('add_note', { text: 'INV-104' }) } };
+  });
+  const app = { service: 'mcp.example.com', url_or_query: 'https://mcp.example.com/' };
+  await turn({ action: 'sandboxed_browser_steps', service: app.service, task: app });
+  const steps = ['Remind Tanaka', 'Tell Eva'].map((description, index) =>
+    step(`step${index}`, 'sandboxed_browser_steps', { ...app, description }),
+  );
+  const task_plan = { schemaVersion: 1, goal: 'Invoices', steps };
+  await turn({ action: 'task_plan', details: { refuses_pending: true, relationship, task_plan } });
+  expect(proposed).toEqual([undefined, told]);
+});
+
 const ENDS = ['the connection breaks', 'the person stops it', 'the runtime ends'] as const;
 
 /** A task that writes a note in an app and a file, in either order. Its first step is put before the person. */

@@ -11,11 +11,17 @@ import type { PreparedTurn } from '../run/prepare-turn.ts';
 type Request = Pick<ProviderTurn, 'planned' | 'message'> &
   Partial<Pick<ProviderTurn, 'activeUrl' | 'userRequest' | 'completedOperations'>>;
 
-/** Has a connected app carry out what was planned. Null when none is meant or can do it. */
+export type AskApp = (request: Request) => ReturnType<typeof askConnectedProvider>;
+
+/**
+ * Has a connected app carry out what was planned. Null when none is meant or can do it. `meaning` is the plan of the
+ * whole message, of which this may be one step.
+ */
 export async function askConnectedProvider(
   { inputs, browser }: PreparedTurn,
   { connectedProviders, serverOrigin }: Pick<RuntimeServices, 'connectedProviders' | 'serverOrigin'>,
   request: Request,
+  meaning: PlannedTurn | undefined,
 ) {
   const { activeBrowserUrl, continuation, conversationMessages, message, threadState, waiting } = inputs;
   const task = namedTask(waiting, request.planned) ?? threadState.pendingTask;
@@ -24,7 +30,7 @@ export async function askConnectedProvider(
   const answer = await connectedProviders.resolveConnectedProviderTurn({
     activeBrowserPage: browser.activeBrowserPage,
     conversationMessages,
-    proposedCall: isOtherStep(task, request.planned) ? undefined : retainedTask(task)?.proposedCall,
+    proposedCall: isOtherTask(task, request.planned, meaning) ? undefined : retainedTask(task)?.proposedCall,
     redirectUrl: providerRedirectUrl(serverOrigin),
     allowUnavailableFallback: true,
     ...request,
@@ -35,12 +41,16 @@ export async function askConnectedProvider(
 }
 
 /**
- * Whether another step of the waiting task is meant than the one that was shown. After "Leave that, the rest yes" its
- * call must not be proposed again in place of the rest. In doubt the shown one is meant: "No, on Tuesday" changes it.
+ * Whether something else is meant than the call that was shown. After "Leave that, the rest yes" it must not be
+ * proposed again in place of the rest. In doubt it is meant: "No, on Tuesday" changes it.
  */
-function isOtherStep(pending: PendingTask | null, { task }: PlannedTurn): boolean {
+function isOtherTask(
+  pending: PendingTask | null,
+  { task }: PlannedTurn,
+  meaning: PlannedTurn | undefined,
+): boolean {
   const shown = pending && waitingStep(pending);
-  if (!shown) return false;
+  if (!shown) return meaning?.refuses_pending === true && meaning.relationship === 'new_task';
   const others = pending.taskPlan?.steps.filter((step) => step !== shown) ?? [];
   const steps = [shown, ...others].map(({ id, input }) => ({ id, description: input.description }));
   // Below its first paragraph stands what other steps have found.

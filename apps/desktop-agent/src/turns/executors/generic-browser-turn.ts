@@ -12,7 +12,7 @@ import type { TurnCallbacks } from '../core/types.ts';
 import type { PreparedTurn } from '../run/prepare-turn.ts';
 import { attempt } from './attempt.ts';
 import { runBackendPlan } from './backend-plan.ts';
-import { askConnectedProvider } from './connected-provider.ts';
+import type { AskApp } from './connected-provider.ts';
 
 type ResolveGenericBrowserTurn = NonNullable<TurnCallbacks['resolveGenericBrowserTurn']>;
 
@@ -23,6 +23,7 @@ type ResolveGenericBrowserTurn = NonNullable<TurnCallbacks['resolveGenericBrowse
 export function createGenericBrowserTurn(
   prepared: PreparedTurn,
   services: RuntimeServices,
+  askApp: AskApp,
   onBackendAttempt: () => void,
 ): ResolveGenericBrowserTurn {
   const { turn, inputs, browser } = prepared;
@@ -54,7 +55,7 @@ export function createGenericBrowserTurn(
     async function tryRoute(route: string): Promise<AgentTurnResult | null> {
       const plan = source.planned;
       if (route === 'connected_provider' && phase !== 'browser' && !usesWebsite) {
-        return askConnectedProvider(prepared, services, {
+        return askApp({
           planned: plan,
           message: inputs.message,
           activeUrl,

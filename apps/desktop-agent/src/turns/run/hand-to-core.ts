@@ -1,4 +1,5 @@
 import type { PendingTask } from '#shared/turns/execution.ts';
+import type { PlannedTurn } from '#shared/turns/plan.ts';
 import type { AgentTurnResult } from '#shared/turns/result.ts';
 import { parseWebUrl } from '#shared/web/web-url.ts';
 import { withBrowserExecutionOwner } from '../../browser/contract.ts';
@@ -12,7 +13,7 @@ import { refuseTasks } from '../approvals/move-on.ts';
 import { continuedTasks, isUnclear, refusedTasks, stepsByRun } from '../conversation/waiting-tasks.ts';
 import type { TurnCallbacks } from '../core/types.ts';
 import { createCanonicalActionRunner } from '../executors/canonical-actions.ts';
-import { askConnectedProvider } from '../executors/connected-provider.ts';
+import { type AskApp, askConnectedProvider } from '../executors/connected-provider.ts';
 import { createGenericBrowserTurn } from '../executors/generic-browser-turn.ts';
 import { replayOfferedWorkflow } from '../executors/offered-workflow.ts';
 import { coreOptions } from './core-options.ts';
@@ -108,7 +109,10 @@ function createCallbacks(
       refused.push(...(await services.proposals.withdrawTask(turn.threadId, null, 'refused')));
     if (isUnclear(waiting, planned)) refused.push(...(await whatStillWaits(prepared, services)));
   };
+  let meaning: PlannedTurn | undefined;
+  const askApp: AskApp = (request) => askConnectedProvider(prepared, services, request, meaning);
   const onUnderstood: TurnCallbacks['onUnderstood'] = (planned) => {
+    meaning = planned;
     if (isUnclear(waiting, planned)) return;
     turn.reply.isAbout(continuedTasks(waiting, planned).map(({ task }) => task));
   };
@@ -134,8 +138,8 @@ function createCallbacks(
     onUnderstood,
     goOnWithRun,
     replaySavedWorkflow,
-    resolveGenericBrowserTurn: createGenericBrowserTurn(prepared, services, onBrowserWork),
-    resumeConnectedProviderTurn: (request) => askConnectedProvider(prepared, services, request),
+    resolveGenericBrowserTurn: createGenericBrowserTurn(prepared, services, askApp, onBrowserWork),
+    resumeConnectedProviderTurn: askApp,
     canonicalActionRunner: createCanonicalActionRunner(services),
   };
 }
