@@ -228,8 +228,18 @@ const BEHIND_CARD_CODE = new RegExp(
   'iu',
 );
 
+const MAKES = 'creat|generat|regenerat|issu|rotat|renew|erstell|erzeug';
+/** `Created key "build": …`, "The key was created: …" */
+const NEW_KEY = new RegExp(
+  String.raw`(?<!\p{L})(?:(?:${MAKES}|new|neue)\p{L}*[^.!?;:\n]{0,30}?(?<!\p{L})(?:key|schl(?:ü|ue)ssel)|(?:key|schl(?:ü|ue)ssel)(?!\p{L})[^.!?;:\n]{0,60}?(?<!\p{L})(?:${MAKES})\p{L}*)(?!\p{L})[^.!?;:\n]{0,60}:\s*["'“„*\x60]*$`,
+  'iu',
+);
+/** Letters and digits as no name has them: a key may also be that of a record. */
+const IS_RANDOM = /^(?=.{12}).*(?:\d[a-z]+\d|[a-z]\d+[a-z])/i;
+
 export const isTold = ({ word, before, after, between }: Candidate) =>
   TOLD_BEHIND.test(before) ||
+  (IS_RANDOM.test(word) && NEW_KEY.test(before)) ||
   (/^\d{3}$/.test(word) && BEHIND_CARD_CODE.test(before)) ||
   TOLD_BEFORE.test(after) ||
   (ENDS_LINE.test(after) && NOTED.test(before)) ||

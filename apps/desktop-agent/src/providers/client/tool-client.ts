@@ -10,6 +10,7 @@ import type {
 } from '#shared/providers/tools.ts';
 import { isWithinDomain } from '#shared/web/web-url.ts';
 import type { Documents } from '../../documents/contract.ts';
+import { noteGivenSecrets } from '../../turns/redaction/noted-secrets.ts';
 import { createGitHubDeviceAuthorization } from '../github/device-authorization.ts';
 import {
   GITHUB_REPOSITORY_DISCOVERY_TOOL,
@@ -195,6 +196,18 @@ export function createProviderToolClient(collaborators: ToolClientOptions): Prov
     tool: string,
     args: unknown,
     options: ProviderCallOptions = {},
+  ): Promise<ProviderToolResult> {
+    const outcome = await callInQueue(connection, tool, args, options);
+    // Before anybody else sees them: the answer goes to models and into files from here.
+    noteGivenSecrets(tool, args, outcome.result);
+    return outcome;
+  }
+
+  async function callInQueue(
+    connection: ProviderConnection,
+    tool: string,
+    args: unknown,
+    options: ProviderCallOptions,
   ): Promise<ProviderToolResult> {
     let call: Promise<ProviderToolResult> | undefined;
     try {

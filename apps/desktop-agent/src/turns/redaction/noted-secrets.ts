@@ -1,4 +1,5 @@
 import { secretsFollowing } from '#shared/secrets/following-secrets.ts';
+import { secretsGiven } from '#shared/secrets/given-secrets.ts';
 import { createSecretMask, isFewDigits, isNoTerm, isUnlikeOthers } from '#shared/secrets/hide-secrets.ts';
 import { NAMES, OTHER_NOUNS, SECRET_CODE, SECRET_NAMES } from '#shared/secrets/secret-names.ts';
 import { isAside, isProduct, isRemark } from '#shared/secrets/secret-words.ts';
@@ -217,8 +218,20 @@ function correctedWith(message: string, threadId: string, last: string): string 
  * conversation.
  */
 export function noteShownSecret(secret: string): void {
-  if (!isUnlikeOthers(secret)) return;
-  if (secret.length < 6) {
+  if (isUnlikeOthers(secret)) noteFromOutside(secret, secret.length >= 6);
+}
+
+/**
+ * The secrets that a tool of an app gives, such as a new key. The words of its answer often don't call them that.
+ */
+export function noteGivenSecrets(tool: string, sent: unknown, answer: unknown): void {
+  for (const secret of secretsGiven(tool, sent, answer))
+    noteFromOutside(secret, secret.length >= 6 && isUnlikeOthers(secret));
+}
+
+/** `isUnique`: it means nothing else in any conversation. */
+function noteFromOutside(secret: string, isUnique: boolean): void {
+  if (!isUnique) {
     const threadId = currentBrowserExecutionOwner()?.taskId;
     if (!threadId || isTypedIn(threadId, secret)) return;
     guessed = [...guessed, { secret, threadId }].slice(-MOST);

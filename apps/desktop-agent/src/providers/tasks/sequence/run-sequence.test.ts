@@ -416,6 +416,28 @@ describe('writes', () => {
     expect(JSON.stringify(kept)).not.toContain(key);
   });
 
+  test.each([
+    ['in words that call it none', 'Created key "build": kb-7f-Q2mZx91LpW. Keep it safe.'],
+    ['as data', { id: 'key_1', name: 'build', value: 'kb-7f-Q2mZx91LpW' }],
+    ['alone, in parts that look like a number', 'KB-4471-q2mzx'],
+  ])(
+    'a key that an app has made reaches the person, and neither a model nor the disk: %s',
+    async (_, answer) => {
+      const [key = ''] = /kb-[\w-]+/i.exec(JSON.stringify(answer)) ?? [];
+      const tasks = await openTestTasks({ tools: { create_key: { run: () => answer } } });
+      tasks.plan(call('create_key', { name: 'build' }), done(''));
+      const onDone = vi.fn();
+      const proposed = await tasks.execute('state_change');
+      const result = await withApprovedRun(onDone, () => tasks.approve(proposed));
+
+      expect(result).toMatchObject({ ok: true, message: expect.stringContaining(key) });
+      expect(tasks.told).toHaveLength(2);
+      const kept = sanitizeTaskHistoryEntry({ id: 'thread-1', result: { execution: result } });
+      const part = key.slice(0, 7);
+      expect(JSON.stringify([tasks.told, kept, onDone.mock.calls])).not.toContain(part);
+    },
+  );
+
   test('each write waits for its own approval, arrives as it was shown, and is never made twice', async () => {
     const tasks = await openTestTasks({ tools: NOTES });
     const more = {

@@ -10,6 +10,7 @@ import type { TaskExecution } from '#shared/turns/execution.ts';
 import { ANSWERED_WITH_ERROR } from '#shared/turns/proposal.ts';
 import { parseSecureUrl } from '#shared/web/web-url.ts';
 import { argumentLabel } from '../../../turns/approvals/shown-arguments.ts';
+import { withoutNotedSecrets } from '../../../turns/redaction/noted-secrets.ts';
 import { httpStatusOf, mcpFailure } from '../../client/failures.ts';
 import { textsOfResult } from '../../client/sanitize.ts';
 
@@ -136,7 +137,8 @@ export function idsGiven(result: McpToolResult, sent: unknown): string {
           ? { value, told: `${FEW_WORDS.test(label) ? label : kind}: ${value}` }
           : [];
       })
-    : (text.match(ID_IN_WORDS) ?? []).map((value) => ({ value, told: value }));
+    : // A part of a new key may look like a number.
+      (withoutNotedSecrets(text).match(ID_IN_WORDS) ?? []).map((value) => ({ value, told: value }));
   const known = new Set(valuesIn(sent).map(([, value]) => value));
   const given = ids.filter(({ value }) => !known.has(value) && !value.includes('?'));
   // A list in words, of which nobody knows what is meant.
