@@ -24,6 +24,26 @@ export function localTime(now = new Date()): string {
   return `${wallTime}${offset < 0 ? '-' : '+'}${distance}`;
 }
 
+/**
+ * A time with the distance from UTC that its own day has here. Models copy the present one, and an appointment after
+ * the clocks change is an hour off.
+ */
+export function withOffsetOfItsDay(
+  time: string,
+  now = new Date(),
+  timeZone = systemCalendarTimeZone(),
+): string {
+  const [, local, offset] = /^(\d{4}-\d\d-\d\dT[\d:.]+)([+-]\d\d:\d\d)$/.exec(time) ?? [];
+  const day = new Date(time);
+  if (!local || Number.isNaN(day.getTime()) || offset !== offsetAt(now, timeZone)) return time;
+  return `${local}${offsetAt(day, timeZone)}`;
+}
+
+function offsetAt(date: Date, timeZone: string): string {
+  const parts = new Intl.DateTimeFormat('en', { timeZone, timeZoneName: 'longOffset' }).formatToParts(date);
+  return parts.find(({ type }) => type === 'timeZoneName')?.value.slice('GMT'.length) || '+00:00';
+}
+
 export function systemCalendarTimeZone(): string {
   return new Intl.DateTimeFormat().resolvedOptions().timeZone || 'UTC';
 }

@@ -15,6 +15,7 @@ import {
   providerCallKey,
   repeatsChange,
   safeArguments,
+  withLocalTimes,
 } from '../tools/arguments.ts';
 import { normalizedProviderArguments, previewProviderQueryCost } from '../tools/query-cost.ts';
 import { keptResult } from '../tools/results.ts';
@@ -132,7 +133,8 @@ async function checkCall(
   if (error) return reject(segment, invalidArguments(error));
   if (unchecked) warn(segment, 'provider_schema_unreadable', { tool: diagnosticName(tool.name) });
   const summary = upload?.summary || step.summary || step.message;
-  return { ...call, arguments: normalizedProviderArguments(call), summary, unchecked };
+  const seen = JSON.stringify([task.message, task.userRequest, source, transcript]);
+  return { ...call, arguments: withLocalTimes(normalizedProviderArguments(call), seen), summary, unchecked };
 }
 
 function invalidArguments(fault: string): PlannerFeedback {

@@ -87,6 +87,18 @@ describe('reads', () => {
     expect(judged).toMatchObject([{ evidenceCache: { extractedData: { localNow: expect.any(String) } } }]);
   });
 
+  test('an appointment after the clocks change is at the hour that was asked for', async () => {
+    vi.stubEnv('TZ', 'Europe/Vienna');
+    onTestFinished(() => void vi.unstubAllEnvs());
+    const tasks = await openTestTasks({ tools: NOTES });
+    const [winter, summer] = ['2031-01-15T10:00:00+01:00', '2031-07-15T10:00:00+02:00'];
+    const offset = localTime().slice(-6);
+    const text = [winter, summer].find((time) => !time.endsWith(offset));
+    tasks.plan(call('add_note', { text: `${text?.slice(0, -6)}${offset}` }));
+    await tasks.approve(await tasks.execute('state_change'));
+    expect(tasks.server.calls).toMatchObject([{ arguments: { text } }]);
+  });
+
   test('a step of a longer task that has shown a call is asked for what a new one leaves out', async () => {
     const tasks = await openTestTasks({ tools: NOTES });
     tasks.plan(call('add_note', { text: 'Tea' }));

@@ -3,6 +3,7 @@ import type { Options, ValidateFunction } from 'ajv';
 
 import { canonicalJson, sortedNames } from '#shared/canonical-json.ts';
 import { isRecord, type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
+import { withOffsetOfItsDay } from '#shared/local-time.ts';
 import { TOKEN_PARAMETER } from '#shared/secrets/secret-names.ts';
 import { MASK } from '#shared/secrets/typed-secrets.ts';
 
@@ -25,6 +26,13 @@ export function safeArguments(value: unknown): JsonRecord | null {
   if (Buffer.byteLength(text) > MAX_ARGUMENT_BYTES) return null;
   const copy = JSON.parse(text);
   return hasUnsafeObjectKey(copy) ? null : copy;
+}
+
+/** Arguments whose times are on the clock here. What stands in `known` was said or read, and stays as it is. */
+export function withLocalTimes<Value>(value: Value, known: string): Value {
+  return JSON.parse(JSON.stringify(value), (_, member) =>
+    typeof member === 'string' && !known.includes(member) ? withOffsetOfItsDay(member) : member,
+  );
 }
 
 function hasUnsafeObjectKey(value: unknown): boolean {
