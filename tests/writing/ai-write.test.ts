@@ -73,13 +73,14 @@ test('the fields of websites are offered what the settings allow', async ({ desk
   await panel.waitForLoadState();
   await page.keyboard.press('Alt+Shift+KeyA');
   await panel.getByText('5 words').waitFor();
+  // As somebody types who doesn't wait for the card to go. It has the keyboard since it was opened; a press in it gives
+  // that back to the text, and Escape belongs there then.
+  await Promise.all([panel.keyboard.press('Escape'), page.keyboard.press('!')]);
+  await expect.poll(() => letter.inputValue()).toBe('Me and him goes tomorrow.!');
+
+  await page.keyboard.press('Alt+Shift+KeyA');
   await panel.getByRole('button', { name: 'Fix mistakes' }).click();
   await expect.poll(() => letter.inputValue()).toBe('He and I are going tomorrow.');
   await panel.getByRole('button', { name: 'Undo' }).click();
-  await expect.poll(() => letter.inputValue()).toBe('Me and him goes tomorrow.');
-
-  // As somebody types who doesn't wait for the card to go. Sent to the card, a key could come there after that has given
-  // the keyboard away, which no person's key does, and the engine drops it.
-  await Promise.all([panel.keyboard.press('Escape'), page.keyboard.press('!')]);
   await expect.poll(() => letter.inputValue()).toBe('Me and him goes tomorrow.!');
 });

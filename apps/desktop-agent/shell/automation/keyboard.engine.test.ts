@@ -242,13 +242,18 @@ test.for([
   },
 );
 
-test("automation's keys are no shortcuts of a person who is elsewhere", async () => {
-  const { hidden, page } = await openBoth('<input style="position: fixed; inset: 0">', '<input id="a">');
+test("automation's keys are no shortcuts of a person who is elsewhere, and keep nothing that is typed next", async () => {
+  const field = '<input id="a" style="position: fixed; inset: 0">';
+  const { person, hidden, page, typeMine } = await openBoth(field, field);
+  await hidden.setKeyRules([{ key: 'Escape', take: 'after-page', leadsAway: true }]);
   const heard: string[] = [];
   hidden.on('key', ({ key }) => heard.push(key));
   await page.press('#a', 'Escape');
   await page.press('#a', 'x');
-  expect([heard, await page.inputValue('#a')]).toEqual([[], 'x']);
+  await typeMine('mine');
+  const typed = () => person.evaluate('document.querySelector("#a").value');
+  await expect.poll(async () => [await page.inputValue('#a'), await typed()]).toEqual(['x', 'mine']);
+  expect(heard).toEqual([]);
 });
 
 test.skipIf(!hasTestDesktop || !hasPrograms('xmessage'))(

@@ -68,6 +68,7 @@ export function watchKeys(
   rulesName: string,
   loanName: string,
   pressedAgain: number,
+  isWindowPage: boolean,
   keyOf: typeof shortcutKey,
   keepComposed: typeof keepComposedLetters,
   markOf: typeof againMark,
@@ -145,9 +146,13 @@ export function watchKeys(
 
   const report = (press: ReportedKey) => end.send(channel, press);
 
-  /** Gives a key to the host, which wants it. What follows one that leads to another view is kept for that. */
+  /**
+   * Gives a key to the host, which wants it. What follows one that leads to another view is kept for that. In a tab
+   * automation's leads nowhere: the person is elsewhere and types on there.
+   */
   function give(press: ReportedKey, event: KeyboardEvent): void {
-    const leadsAway = scope[rulesName]?.[press.rule]?.leadsAway === true;
+    const isPersons = isWindowPage || event !== pressOfLoan;
+    const leadsAway = isPersons && scope[rulesName]?.[press.rule]?.leadsAway === true;
     if (leadsAway) loans[loanName] = { key: null, kept: 0, until: Date.now() + AWAY_MS, isAhead: true };
     const isAgain = markOf(event) === pressedAgain;
     const pressedAt = isAgain ? undefined : clockStart() + event.timeStamp;

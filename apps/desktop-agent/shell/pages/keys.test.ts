@@ -23,6 +23,7 @@ function hearLate(presses: readonly (readonly [key: string, msAgo: number])[]): 
     'rules',
     'loan',
     PRESSED_AGAIN.inView,
+    false,
     shortcutKey,
     () => composed,
     againMark,

@@ -74,7 +74,7 @@ export function pageProgram(
     isolated: `{
       const pageChannels = window === window.top ? ${channels(inPageWorld)} : ${channels(everywhere)};
       const end = (${createIsolatedEnd})(${JSON.stringify(names)}, pageChannels, ${createValueCodec});
-      (${watchKeys})(end, ${JSON.stringify(KEY_CHANNEL)}, ${JSON.stringify(names.keyRules)}, ${JSON.stringify(names.keyboardLoan)}, ${pressedAgain}, ${shortcutKey}, ${keepComposedLetters}, ${againMark});
+      (${watchKeys})(end, ${JSON.stringify(KEY_CHANNEL)}, ${JSON.stringify(names.keyRules)}, ${JSON.stringify(names.keyboardLoan)}, ${pressedAgain}, ${isWindowPage}, ${shortcutKey}, ${keepComposedLetters}, ${againMark});
       if (end.mainFrame) (${holdPresses})(end, ${JSON.stringify(KEY_CHANNEL)}, ${JSON.stringify(names.keyboardLoan)}, ${JSON.stringify(PRESSES)}, ${AGAIN_FORCE});
       (${observePage})(end, ${JSON.stringify(PAGE_CHANNEL)}, ${JSON.stringify(POINTER)}, (isForEmbedded) => { ${keepKeysOnArrival(isWindowPage ? 10_000 : 2_000)} }, ${isWindowPage});
       (${claimComposedLetters})(end);
