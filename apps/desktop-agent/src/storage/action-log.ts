@@ -7,6 +7,7 @@ export async function logAction(
   command: string,
   result: LoggedResult,
   startedAt: string,
+  threadId?: string,
 ): Promise<void> {
-  await appendActionLog(rootDir, summarizeAction(command, result, startedAt)).catch(() => {});
+  await appendActionLog(rootDir, summarizeAction(command, result, startedAt, threadId)).catch(() => {});
 }

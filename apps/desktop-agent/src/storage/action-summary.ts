@@ -20,14 +20,14 @@ const INTEGRATIONS = [
   ['media', 'music'],
 ] as const;
 
-/** What the action log keeps of a command and its result. */
-export function summarizeAction(command: string, result: LoggedResult, startedAt: string) {
+/** What the action log keeps of a command and its result. Some of what is secret there only its own task knows. */
+export function summarizeAction(command: string, result: LoggedResult, startedAt: string, threadId?: string) {
   const field = (name: Logged) => result.execution?.[name] || result[name] || null;
-  const shown = (name: Logged) => redactTaskText(textOf(field(name))) || null;
+  const shown = (name: Logged) => redactTaskText(textOf(field(name)), threadId) || null;
   const now = Date.now();
   const started = Date.parse(startedAt);
   return {
-    command: redactMessage(command),
+    command: redactMessage(command, threadId),
     action: field('action'),
     integration: inferIntegration(String(field('action') ?? '')),
     route: inferRoute(field),

@@ -2,7 +2,7 @@ import { isOneOf, textOf } from '#shared/checks.ts';
 import type { ApprovalChallenge, PendingTask, TaskExecution } from '#shared/turns/execution.ts';
 import { MAY_HAVE_RUN, type ProposalSubject } from '#shared/turns/proposal.ts';
 import { withoutHandoffCredential } from '#shared/web/handoff-fragment.ts';
-import { contentInShort } from '../conversation/shown-proposals.ts';
+import { contentInShort, secretsShown } from '../conversation/shown-proposals.ts';
 import { hasApprovedOutput } from '../core/steps/run-task-plan.ts';
 import { permissionCanBeRemembered } from '../permissions/rememberable.ts';
 import { redactTaskText } from '../redaction/message.ts';
@@ -74,6 +74,7 @@ export async function attachApprovalChallenge(
   const ending = mayHaveRun ? MAY_HAVE_RUN : NOT_THIS_ONE;
   const toldOf = (text = '') => (mayHaveChanged ? text.replace(NOTHING_YET, ending) : text);
   const about = redactTaskText(contentInShort(execution.approvalPreview), threadId);
+  const secrets = secretsShown(execution.approvalPreview, threadId);
   const step: ProposedStep = {
     threadId,
     turnId,
@@ -86,6 +87,7 @@ export async function attachApprovalChallenge(
     permission,
     subject,
     ...(about && { about }),
+    ...(secrets.length > 0 && { secretsShown: secrets }),
     plans: plansOf(execution),
     pendingTask,
     ...(attachments.length > 0 && { attachments }),

@@ -92,7 +92,7 @@ export async function grantApproval(
       signIns: state.signIns.map((one) => one.turnId),
     };
     if (execution && !privateSession) {
-      await logAction(services.rootDir, command, execution, startedAt);
+      await logAction(services.rootDir, command, execution, startedAt, threadId);
       const result = { ...turnResult({ execution, startedAt, pendingTask, planned: {} }), serverState };
       revision = await saveAsResult(approval, execution, result, services);
       await services.todoTurns.end(threadId, result);

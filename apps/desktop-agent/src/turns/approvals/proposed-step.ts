@@ -64,6 +64,8 @@ export interface ProposedStep {
   readonly subject: ProposalSubject;
   /** As in `ProposalStanding`. */
   readonly about?: string;
+  /** What its card says of secrets, without them. */
+  readonly secretsShown?: readonly string[];
   /** What a spoken reply is compared with. */
   readonly voiceProposal: string;
   readonly activeBrowserUrl: string | null;

@@ -1,8 +1,11 @@
 import { cutWords } from '#shared/ai/told-words.ts';
 import { isRecord, listOf, membersOf, pick, textOf, type Unread } from '#shared/checks.ts';
 import type { EmailMessage } from '#shared/integrations/contract.ts';
+import { mapTexts } from '#shared/secrets/hide-secrets.ts';
+import { ANY_MASK } from '#shared/secrets/typed-secrets.ts';
 import type { ConversationMessage } from '#shared/turns/history.ts';
 import type { ApprovalPreview, ShownEdit } from '#shared/turns/proposal.ts';
+import { redactKeptText } from '../redaction/message.ts';
 
 const ROOM_CHARS = 6000;
 const SHORT_CHARS = 160;
@@ -40,6 +43,20 @@ export function contentInShort(preview: unknown): string {
     .map(({ label, value }) => `${textOf(label)}: ${textOf(value)}`);
   const content = [...mails, ...values].filter(Boolean).join('; ').replace(/\s+/g, ' ');
   return cutWords(content, SHORT_CHARS);
+}
+
+/**
+ * The lines of a card that tell a secret, with a mask in its place. What the person corrects there is secret, too, though
+ * an app or a page may have told it.
+ */
+export function secretsShown(preview: unknown, threadId: string): string[] {
+  const lines: string[] = [];
+  mapTexts(preview, (text, name = '') => {
+    const kept = redactKeptText(`${name}: ${text}`, threadId);
+    lines.push(...kept.split('\n').filter((line) => ANY_MASK.test(line)));
+    return text;
+  });
+  return lines;
 }
 
 /** The content of a card, as the step's own inputs, where the card has them. */

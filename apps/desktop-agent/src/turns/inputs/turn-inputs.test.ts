@@ -1,8 +1,12 @@
+import { readdir, readFile } from 'node:fs/promises';
+import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 
 import type { DesktopProductPolicy } from '#shared/policy/desktop-product-policy.ts';
 import type { PreparedChatAttachment } from '#shared/turns/attachments.ts';
+import { conversationPlan } from '../../../../../services/hosted/ai/conversation-plan.ts';
 import { prepareChatAttachments } from '../../documents/contract.ts';
+import { openTestGoogle } from '../../integrations/testing/open-test-google.ts';
 import { openTestTurn, streamTurnId, threadId } from '../../testing/open-test-turn.ts';
 import { noAgentsAndSkills, vacantAreas } from '../../testing/vacant-areas.ts';
 import { INCOMPLETE_TASK } from '../approvals/proposal-file.ts';
@@ -60,6 +64,15 @@ test('a message that comes back without its secret is still known as it was type
   expect(core.mock.lastCall?.[1]).toMatchObject({
     conversationMessages: [{ text: typed }, { text: 'Done.' }],
   });
+  // Only its own conversation knows that this is a secret.
+  const before = [
+    { role: 'user', text: 'The door code is [redacted]' },
+    { role: 'assistant', text: 'Done.' },
+  ];
+  await ask({ message: 'Make it 4731', messages: before });
+  await ask({ message: 'And here', messages: [...before, { role: 'user', text: 'Make it [redacted]' }] });
+  const { conversationMessages } = core.mock.lastCall?.[1] ?? {};
+  expect(conversationMessages).toContainEqual({ role: 'user', text: 'Make it 4731' });
 });
 
 test.each([
@@ -70,6 +83,36 @@ test.each([
   const { ask } = await openTestTurn();
   await ask({ message, messages: [{ role: 'assistant', text }] });
   expect(redactKeptText(message)).toBe(kept);
+});
+
+test('who corrects a code on a card tells a secret, also where an app had told the old one', async () => {
+  const { service, post, rootDir, services } = await openTestGoogle();
+  const log = vi.mocked(console.info);
+  const threadId = 'thread-0001';
+  const messages: object[] = [];
+  async function say(message: string, code: string) {
+    const task = { path: 'ben.txt', content: `Hi Ben, the gate code is ${code}. See you.` };
+    const data = conversationPlan({ status: 'ready', action: 'create_workspace_file', task });
+    service.reply('planConversationTurn', { result: { ok: true, data } });
+    const { body } = await post('/api/agent-turn', { threadId, message, messages });
+    messages.push({ role: 'user', text: message }, { role: 'assistant', text: body.assistantMessage });
+    return body;
+  }
+  expect(await say('Write Ben how to get in, as in my notes', '4417')).toMatchObject({
+    execution: { reason: 'permission_required' },
+  });
+  await say('no, it is 4471', '4471');
+  await say('And greet him from Eva', '4471');
+  await services.backgroundJobs.drain({ timeoutMs: 5000 });
+
+  const files = await readdir(rootDir, { recursive: true, withFileTypes: true });
+  const kept = files
+    .filter((file) => file.isFile())
+    .map(({ parentPath, name }) => readFile(join(parentPath, name), 'utf8'));
+  const told = service.requests.map((request) => JSON.stringify(request));
+  const all = [...(await Promise.all(kept)), ...told, JSON.stringify(log.mock.calls)];
+  expect(all.filter((text) => text.includes('it is 4471'))).toEqual([]);
+  expect(told.join()).toContain('no, it is hidden-secret-');
 });
 
 test('a Jira credential typed for a waiting task lets that task begin anew', async () => {

@@ -26,6 +26,7 @@ import { isSameTask } from '../approvals/proposals.ts';
 import { questionNumber, withDecidedProposals } from '../conversation/decided-proposals.ts';
 import { withDecidedRuns } from '../conversation/decided-runs.ts';
 import { sanitizeConversationMessages } from '../conversation/sanitize-conversation.ts';
+import { secretsShown } from '../conversation/shown-proposals.ts';
 import { listWaitingTasks, type WaitingTask } from '../conversation/waiting-tasks.ts';
 import type { TrustedLaunchContext } from '../core/types.ts';
 import { joinConversations } from '../history/join-messages.ts';
@@ -99,8 +100,8 @@ export async function readTurnInputs(
     return { refusal: unreadableAttachment(reason, tooLong) };
   }
   const known = await clock.time('Thread state', turn.thread.snapshot);
-  const message = asTyped(request.message, known.typedMessages);
-  noteTypedSecrets(message, turn.threadId, lastExchange(request.messages));
+  const message = asTyped(request.message, known.typedMessages, turn.threadId);
+  noteTypedSecrets(message, turn.threadId, lastExchange(turn, await secretsOnCards(turn, services)));
   logRequest(turn);
 
   const catalogs: LaunchCatalogs = {
@@ -116,13 +117,15 @@ export async function readTurnInputs(
     throw error;
   });
   if (personalAgent === 'gone') return { refusal: agentGone() };
-  const typedMessages = withTyped(message, known.typedMessages);
+  const typedMessages = withTyped(message, known.typedMessages, turn.threadId);
   if (typedMessages !== known.typedMessages) await turn.thread.commit({ typedMessages });
   const said = await saidBefore(turn, services);
   const standings = await proposals.standings(turn.threadId);
   const budget = () => requireFeatureContext(productPolicy, 'conversation');
   const conversationMessages = withDecidedProposals(
-    sanitizeConversationMessages(request.messages && said, budget, (text) => asTyped(text, typedMessages)),
+    sanitizeConversationMessages(request.messages && said, budget, (text) =>
+      asTyped(text, typedMessages, turn.threadId),
+    ),
     withDecidedRuns(
       said,
       [...known.deeds.map(asDecided), ...standings],
@@ -195,12 +198,35 @@ function signedInFor(
   return isMeant ? undefined : signIns.at(-1)?.task;
 }
 
-/** What the person asked last and what was answered. The new message may be among them already. */
-function lastExchange(messages: unknown): string[] {
+/**
+ * What the person asked last, the secrets that they have seen on cards since, and what was answered. The new message may be
+ * among them already.
+ */
+function lastExchange({ request: { messages }, threadId }: Turn, onCards: readonly string[]): string[] {
   const said = listOf(messages as Saved).map(membersOf);
   const answered = said.findLastIndex(({ role }) => role === 'assistant');
-  const asked = said.slice(0, answered + 1).findLast(({ role }) => role === 'user');
-  return [asked, said[answered]].map((one) => textOf(one?.text));
+  const asked = said.slice(0, answered + 1).findLastIndex(({ role }) => role === 'user');
+  const decided = said
+    .slice(asked + 1, answered + 1)
+    .flatMap(({ decision }) => secretsShown(membersOf(membersOf(decision).shown).approvalPreview, threadId));
+  return [textOf(said[asked]?.text), ...decided, ...onCards, textOf(said[answered]?.text)];
+}
+
+/** What the cards that wait for the person say of secrets. */
+async function secretsOnCards(
+  turn: Turn,
+  services: Pick<RuntimeServices, 'proposals' | 'savedWorkflows'>,
+): Promise<string[]> {
+  const { threadId } = turn;
+  const { proposals } = services;
+  const standings = await proposals.standings(threadId);
+  const waiting = standings.filter(({ state }) => state === 'waits');
+  const steps = await Promise.all(waiting.map((one) => proposals.peek(one.approvalToken)));
+  const runs = await findWaitingRuns(turn, services);
+  return [
+    ...steps.flatMap((step) => step?.secretsShown ?? []),
+    ...runs.flatMap((run) => run.steps.flatMap(({ task }) => secretsShown(task, threadId))),
+  ];
 }
 
 /** Whether the message tells again what a task lost because it was secret. Then nothing has to be asked for. */
@@ -306,9 +332,9 @@ function isWebsiteChosen(
 function logRequest({ request, threadId, privateSession }: Turn): void {
   const { activeBrowserUrl, continuation, activePageContext, applicationFill, entrySurface } = request;
   runtimeLog.info('agent-turn:request', {
-    message: privateSession ? null : redactMessage(request.message).trim().slice(0, 300),
+    message: privateSession ? null : redactMessage(request.message, threadId).trim().slice(0, 300),
     continuation,
-    activeBrowserUrl: privateSession ? null : redactTaskText(activeBrowserUrl ?? '') || null,
+    activeBrowserUrl: privateSession ? null : redactTaskText(activeBrowserUrl ?? '', threadId) || null,
     activePageContext,
     applicationFill,
     privateSession,

@@ -19,6 +19,7 @@ const CORRECTS =
   /^\s*\S+\s*$|(?<!\p{L})(?:no|not|sorry|oops|oh|wait|actually|meant?|new one(?= is|['’]s|:)|try|use|with|it['’]?s|it is|nein|nicht|doch|ach|mit|es ist|das neue)(?!\p{L})/iu;
 
 const PASSWORD = new RegExp(`${NAMES.password}|${NAMES.phrase}|${NAMES.wifi}`, 'iu');
+const CODE = new RegExp(`${NAMES.digits}|${SECRET_CODE}`, 'iu');
 const LOGIN = String.raw`log-?in(?!\p{L})|credentials|(?:zugangs|anmelde)daten`;
 const USER = new RegExp(`user|mail|benutzer|${LOGIN}`, 'iu');
 const SECRET = new RegExp(
@@ -131,15 +132,13 @@ function typedSecrets(message: string, threadId: string, said: readonly string[]
   // "Use Helvetica12 instead" corrects a font.
   const isMeant = (secret: string) => isAsked || !isProduct(secret) || named.includes(secret);
   const sure = [...words, ...(isAsked ? secretsInMessage(told) : sureSecretsInMessage(told)).filter(isMeant)];
-  // After a restart only the words around them tell of what kind they were.
-  const known = typedIn(threadId);
-  const alike = known.length > 0 ? known : [isPassword ? 'kettle25' : '4711'];
+  const alike = [...typedIn(threadId), ...said.filter((text) => ANY_MASK.test(text)).flatMap(kindsIn)];
   const following =
     isOtherAnswer || !said.some(isAboutSecret)
       ? []
       : secretsFollowing(
           message,
-          alike,
+          alike.length > 0 ? alike : [isPassword ? 'kettle25' : '4711'],
           said.some((text) => TELLS_TIME.test(text)),
         );
   const guesses = [...secretsInMessage(told).filter(isMeant), ...following].filter(
@@ -147,6 +146,15 @@ function typedSecrets(message: string, threadId: string, said: readonly string[]
   );
   return { sure, guesses };
 }
+
+/**
+ * Something of each kind that a text names. Of what was typed before a restart, and of what a card shows from an app, only
+ * the words around it tell what it was.
+ */
+const kindsIn = (text: string): string[] => [
+  ...(PASSWORD.test(text) ? ['kettle25'] : []),
+  ...(CODE.test(text) ? ['4711'] : []),
+];
 
 /** The words of "What is it?" and "Could you tell me?", which leave it to the sentence before what they ask for. */
 const NAMING_NOTHING = new Set(

@@ -5,17 +5,18 @@ import { redactMessage } from './message.ts';
 
 const MOST = 20;
 
-const keptForm = (text: string) => redactMessage(text).replace(/\s+/g, ' ').trim();
+const keptForm = (text: string, threadId: string) =>
+  redactMessage(text, threadId).replace(/\s+/g, ' ').trim();
 
-export function asTyped(text: unknown, typed: readonly string[]): string {
+export function asTyped(text: unknown, typed: readonly string[], threadId: string): string {
   const said = textOf(text);
   if (!said.includes('[redacted')) return said;
-  const kept = keptForm(said);
-  return typed.findLast((message) => keptForm(message) === kept) ?? said;
+  const kept = keptForm(said, threadId);
+  return typed.findLast((message) => keptForm(message, threadId) === kept) ?? said;
 }
 
 /** The messages with secrets, with this one if it has any. */
-export function withTyped(message: string, typed: readonly string[]): readonly string[] {
-  const isKnown = redactMessage(message) === message || typed.at(-1) === message;
+export function withTyped(message: string, typed: readonly string[], threadId: string): readonly string[] {
+  const isKnown = redactMessage(message, threadId) === message || typed.at(-1) === message;
   return isKnown ? typed : [...typed, message].slice(-MOST);
 }

@@ -202,7 +202,7 @@ function loggedActions(
   { rootDir }: Pick<RuntimeServices, 'rootDir'>,
 ): BackgroundJob[] {
   if (turn.privateSession || result.mode === 'chat') return [];
-  return [() => logAction(rootDir, message, { ...result }, startedAt)];
+  return [() => logAction(rootDir, message, { ...result }, startedAt, turn.threadId)];
 }
 
 /** Logs what the AI was asked and answered. Of a private turn nothing is kept that was said. */

@@ -49,9 +49,9 @@ async function runComposedWorkflow(
   return attempt(() => savedWorkflows.executeKnownComposedWorkflowTurn({ workflow, message, startedAt }));
 }
 
-function logResponse({ privateSession, answer }: Turn, result: AgentTurnResult): void {
+function logResponse({ threadId, privateSession, answer }: Turn, result: AgentTurnResult): void {
   const { ok, status, assistantMessage, execution } = result;
-  const shown = (text: unknown) => (privateSession ? null : redactKeptText(text).slice(0, 300));
+  const shown = (text: unknown) => (privateSession ? null : redactKeptText(text, threadId).slice(0, 300));
   runtimeLog.info('agent-turn:response', {
     ok: ok === true,
     status,
