@@ -109,6 +109,16 @@ test('the planner hears of each offered action once, and of no other', () => {
   expect(prompt.match(/open_url/g)).toHaveLength(1);
 });
 
+test.each([
+  ['with an API token', [], true],
+  ['with an app that waits for a sign-in', [{ aliases: ['Atlassian', 'Jira'], signedIn: false }], true],
+  ['with its app connected', [{ aliases: ['Atlassian', 'Jira'] }], false],
+])('Jira %s is asked through the actions of the token: %s', (_, mcpConnections, isOffered) => {
+  const { purpose } = plannerFor({ ...everything, mcpConnections });
+  expect(purpose.includes('create_jira_issue')).toBe(isOffered);
+  expect(purpose.includes('jira_issue_lookup')).toBe(isOffered);
+});
+
 test.each(['planConversationTurn', 'answerWithOpenAI', 'answerAskPageWithAI'] as const)(
   '%s knows where the application has its own things',
   (operation) => {

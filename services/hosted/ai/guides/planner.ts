@@ -144,11 +144,17 @@ const READ_PAGE = 'read_page_content' satisfies ActionId;
 /** The person's own mail and calendar, unless they name another app: the one whose page is open is not meant. */
 const OF_OWN_ACCOUNT: readonly GuidedAction[] = ['send_email', 'send_email_batch', 'get_calendar_meetings'];
 
+/** They take an API token, and know less than the tools of the connected app. */
+const OF_JIRA_TOKEN: readonly GuidedAction[] = ['create_jira_issue', 'jira_issue_lookup'];
+
 /** Plans with the actions that the application offers this time. */
 export function planningGuide(question: OperationQuestion): OperationGuide<'planConversationTurn'> {
   const facts: Facts = membersOf(question.facts);
   const offered = listOf(facts.actionCatalog).map((entry) => textOf(membersOf(entry).action));
-  const actions = [...new Set([ANSWER, ...offered])].filter(isGuided);
+  const isByApp = hasJiraApp(facts);
+  const actions = [...new Set([ANSWER, ...offered])]
+    .filter(isGuided)
+    .filter((action) => !isByApp || !OF_JIRA_TOKEN.includes(action));
   const isPossible = ({ reply }: Example<Plan>) =>
     (mayAnswer(facts) || !reply.answer) &&
     (reply.steps ?? []).every(({ action }) => actions.includes(action));
@@ -175,6 +181,13 @@ export function planningGuide(question: OperationQuestion): OperationGuide<'plan
       return LONG_ANSWER.reply;
     },
     finish: (plan) => finishPlan(plan, facts, actions, question.personalAgentProfile),
+  });
+}
+
+function hasJiraApp({ mcpConnections }: Facts): boolean {
+  return listOf(mcpConnections).some((app) => {
+    const { aliases, signedIn }: JsonRecord = membersOf(app);
+    return signedIn !== false && listOf(aliases).includes('Jira');
   });
 }
 
