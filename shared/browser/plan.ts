@@ -23,9 +23,10 @@ export type SandboxBrowserPlan = {
   readonly research_queries?: readonly string[];
   readonly requiredCapabilities?: readonly string[];
 
-  /** Of a paused task: the token of its pause, and until when that holds, in milliseconds since the epoch. */
-  readonly engine?: 'playwright_mcp';
+  /** Of what waits on a page: the token by which that page's end is told. */
   readonly mcpApproval?: string;
+  /** Of a paused task, and until when its pause holds, in milliseconds since the epoch. */
+  readonly engine?: 'playwright_mcp';
   readonly expiresAt?: number;
 
   /** Of a task that is done by mouse and keyboard. */

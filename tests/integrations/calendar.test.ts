@@ -14,6 +14,7 @@ import {
 } from '../../apps/desktop-agent/src/integrations/testing/test-google.ts';
 import { openTestInternet } from '../../apps/desktop-agent/src/providers/testing/test-internet.ts';
 import { answeredPlan, conversationPlan } from '../../services/hosted/ai/conversation-plan.ts';
+import type { startHostedService } from '../../services/hosted/start-hosted-service.ts';
 import type { TestApplication } from '../fixture/application.ts';
 import { say } from '../fixture/conversation.ts';
 import { expect, test } from '../fixture/test.ts';
@@ -153,39 +154,7 @@ test('a changed invitation stands in the form of the earlier one, also after a q
   service,
   userDataFolder,
 }) => {
-  const internet = await openTestInternet();
-  const saved: string[] = [];
-  internet.serve('calendar.google.com', async (request, response) => {
-    if (request.method === 'POST') saved.push(await text(request));
-    response.setHeader('content-type', 'text/html').end(EVENT_FORM);
-  });
-  const application = launch(await withPagesOn(internet, userDataFolder));
-  const ui = await (await application.firstWindow()).page();
-  async function titles() {
-    const pages = (await application.browser()).contexts().flatMap((context) => context.pages());
-    return pages.filter((page) => page.url().includes('eventedit')).map((page) => page.getByLabel('Title'));
-  }
-  async function invite(title: string, field: 'start-command' | 'command'): Promise<string[]> {
-    const task = {
-      title,
-      attendees: [BOB],
-      startsAt: `${localDateKey(Date.now(), 2)} 12:00`,
-      durationMinutes: 60,
-    };
-    const details = { relationship: field === 'command' ? 'continue_pending' : 'new_task' };
-    const plan = {
-      status: 'ready',
-      action: 'send_calendar_invite',
-      effect: 'state_change',
-      task,
-      details,
-    } as const;
-    service.reply('planConversationTurn', { result: { ok: true, data: conversationPlan(plan) } });
-    await ui.focus(`#${field}`);
-    await say(ui, `Invite Bob to ${title}`, field);
-    await ui.locator('.action-review', { hasText: `“${title}”` }).waitFor(PATIENT);
-    return Promise.all((await titles()).map((one) => one.inputValue()));
-  }
+  const { ui, saved, titles, invite } = await openForms(launch, service, userDataFolder);
   expect(await invite('Lunch', 'start-command')).toEqual(['Lunch']);
   const [title] = await titles();
   const details = title?.page().getByLabel('Description');
@@ -210,7 +179,8 @@ test('a changed invitation stands in the form of the earlier one, also after a q
   await ui.focus('#command');
   await say(ui, 'Ask Dan, too');
   await ui.locator('#messages').getByText(clarification.message).first().waitFor(PATIENT);
-  expect(await invite('Late lunch', 'command')).toEqual(['Late lunch']);
+  const attendees = [BOB, 'eve@example.com'];
+  expect(await invite('Late lunch', 'command', { attendees })).toEqual(['Late lunch']);
   await ui.locator('.action-review', { hasText: `${BOB}, eve@example.com` }).waitFor(PATIENT);
   await details?.press('End');
   await details?.pressSequentially(' for two');
@@ -229,7 +199,79 @@ test('a changed invitation stands in the form of the earlier one, also after a q
   expect(await ui.inputValue('#browser-address')).toContain('eventedit');
 }, 240_000);
 
+test('an invitation that the person sends in Calendar’s form is not offered again, and the next one is seen and planned as it stands there', async ({
+  launch,
+  service,
+  userDataFolder,
+}) => {
+  const { ui, saved, titles, invite } = await openForms(launch, service, userDataFolder);
+  await invite('Lunch', 'start-command');
+  const [lunch] = await titles();
+  for (const name of ['Save', 'Send']) await lunch?.page().getByRole('button', { name }).click();
+  await ui.locator('#messages').getByText('You have pressed this on the page yourself').waitFor(PATIENT);
+  for (const name of ['Approve', 'Retry']) expect(await ui.getByRole('button', { name }).count()).toBe(0);
+  expect(saved).toHaveLength(1);
+
+  const address = ui.locator('#browser-address');
+  await address.fill('https://calendar.google.com/help');
+  await address.press('Enter');
+  await expect.poll(() => lunch?.page().url(), PATIENT).toContain('help');
+  await invite('Dinner', 'command', { relationship: 'new_task' });
+  await expect.poll(() => address.inputValue(), PATIENT).toContain('eventedit');
+  const [dinner] = await titles();
+  await dinner?.page().getByLabel('Description').fill('Bring salad');
+  await invite('Late dinner', 'command');
+  const told = JSON.stringify(service.requestsTo('/ai/operations/planConversationTurn').at(-1)?.body);
+  expect(told).toContain('Bring salad');
+}, 180_000);
+
 const press = (ui: Page, name: string) => ui.getByRole('button', { name }).click(PATIENT);
+
+/** Calendar's own form, for who has connected nothing. */
+async function openForms(
+  launch: (env: Record<string, string>) => TestApplication,
+  service: Awaited<ReturnType<typeof startHostedService>>,
+  userDataFolder: string,
+) {
+  const internet = await openTestInternet();
+  const saved: string[] = [];
+  internet.serve('calendar.google.com', async (request, response) => {
+    if (request.method === 'POST') saved.push(await text(request));
+    response.setHeader('content-type', 'text/html').end(EVENT_FORM);
+  });
+  const application = launch(await withPagesOn(internet, userDataFolder));
+  const ui = await (await application.firstWindow()).page();
+  async function titles() {
+    const pages = (await application.browser()).contexts().flatMap((context) => context.pages());
+    return pages.filter((page) => page.url().includes('eventedit')).map((page) => page.getByLabel('Title'));
+  }
+  async function invite(
+    title: string,
+    field: 'start-command' | 'command',
+    { relationship = field === 'command' ? 'continue_pending' : 'new_task', attendees = [BOB] } = {},
+  ): Promise<string[]> {
+    const task = {
+      title,
+      attendees,
+      startsAt: `${localDateKey(Date.now(), 2)} 12:00`,
+      durationMinutes: 60,
+    };
+    const details = { relationship };
+    const plan = {
+      status: 'ready',
+      action: 'send_calendar_invite',
+      effect: 'state_change',
+      task,
+      details,
+    } as const;
+    service.reply('planConversationTurn', { result: { ok: true, data: conversationPlan(plan) } });
+    await ui.focus(`#${field}`);
+    await say(ui, `Invite Bob to ${title}`, field);
+    await ui.locator('.action-review', { hasText: `“${title}”` }).waitFor(PATIENT);
+    return Promise.all((await titles()).map((one) => one.inputValue()));
+  }
+  return { ui, saved, titles, invite };
+}
 
 /** Plays the user in the tab that opens for Google. */
 async function answerInTab(

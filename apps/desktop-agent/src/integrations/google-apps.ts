@@ -1,5 +1,5 @@
 import type { InvitationPlan, MailPlan } from '#shared/integrations/contract.ts';
-import type { TaskExecution } from '#shared/turns/execution.ts';
+import type { PendingTask, TaskExecution } from '#shared/turns/execution.ts';
 import type { PlannedTurn, TaskInputs } from '#shared/turns/plan.ts';
 import type { Reason } from '#shared/turns/reasons.ts';
 import type { CapturePage, ReadBrowserPageSource, RunPlanStep } from '../browser/contract.ts';
@@ -28,6 +28,8 @@ export interface GoogleApps {
   drawnPageCapture(url: string): CapturePage | undefined;
   /** The steps of browser plans that only Google's pages need, by their operation. */
   readonly planSteps: Readonly<Record<string, RunPlanStep>>;
+  /** A waiting task with what the person has changed in Calendar's own form, if it is an invitation that stands there. */
+  takeUpInvitation(task: PendingTask): Promise<PendingTask>;
   /** Completes a freshly planned invitation. Any other plan is given back as it came. */
   prepareCalendarInviteSourcePlan(planned: PlannedTurn, turn: InviteSourceTurn): Promise<SourcedPlan>;
   runGoogleCalendarInvitePlan(plan: InvitationPlan, options?: InviteOptions): Promise<TaskExecution>;

@@ -14,11 +14,14 @@ import { createPageReading } from '../browser/reading/page-reading.ts';
 import { createBrowserSteps } from '../browser/steps/browser-steps.ts';
 import { withAITaskScope } from '../hosted/ai/scope/task-scope.ts';
 import { openTestPolicy } from '../hosted/policy/open-test-policy.ts';
+import type { BrowserPage } from '../runtime/browser-runtimes.ts';
 import { noPageReading } from '../testing/fake-browser.ts';
+import { onVoidApproval } from '../turns/approvals/void-approvals.ts';
 import type { ActionRequest } from '../turns/executors/action-executor.ts';
 import { addCalendarInviteGuests, submitCalendarInvite } from './calendar/invite-form.ts';
 import { createCalendarPage } from './calendar/page-meetings.ts';
 import { createSendInvite } from './calendar/send-invite.ts';
+import { createStandingForms } from './calendar/standing-forms.ts';
 import { createGoogleDocs } from './docs/documents.ts';
 import { drawnPageCapture, readGoogleDocText, readGoogleSheetRows } from './docs/page-exports.ts';
 import { captureGmailMessagePage } from './gmail/capture.ts';
@@ -45,10 +48,12 @@ async function openApps(answers: JsonRecord = {}) {
   const browser = { getRuntime: async () => runtime, createPage: () => runtime.context.newPage() };
   const tools = { ai: answers, browser, rootDir, productPolicy: openTestPolicy() } as never as JsonRecord;
   const docs = createGoogleDocs({ ...tools, operations: () => operations } as never);
+  const calendarChanged = vi.fn();
+  const forms = createStandingForms(() => operations, calendarChanged);
   const appSteps = () => ({
     ...docs.planSteps,
     calendar_add_guests: addCalendarInviteGuests,
-    calendar_submit_invite: submitCalendarInvite,
+    calendar_submit_invite: forms.submitWith(submitCalendarInvite),
   });
   const automation = createBrowserAutomation(
     createBrowserSteps({ ...tools, operations, appSteps } as never),
@@ -58,6 +63,7 @@ async function openApps(answers: JsonRecord = {}) {
   const sendInvite = createSendInvite({
     browser,
     automation: () => automation,
+    forms,
     account: { googleCalendarApiStatus: async () => ({ configured: false }) },
     inputs: {
       prepareCalendarInviteTask: async (inputs: JsonRecord) => ({
@@ -69,6 +75,8 @@ async function openApps(answers: JsonRecord = {}) {
   } as never);
   const executors = { ...docs.executors, send_calendar_invite: sendInvite };
   return {
+    forms,
+    calendarChanged,
     calendar: createCalendarPage({ ...tools, operations: () => operations } as never),
     run: (action: keyof typeof executors, parameters: JsonRecord = {}, turn: ActionRequest['turn'] = {}) =>
       executors[action]({ action, parameters, runtime, turn }),
@@ -346,6 +354,59 @@ test('a changed invitation takes the place of the earlier one in its form, and n
   await invite('Dinner', 'dinner');
   await invite('Team lunch', 'lunch', true);
   expect(await inForms()).toEqual(['Team lunch', 'Dinner']);
+});
+
+/** What the person does on the one page that is open. */
+const byHand = (work: (page: BrowserPage) => Promise<void>) =>
+  whileRendering(google.runtime.context.pages()[0]!, work);
+
+test.each([
+  ['sent by hand', ['Save', 'Send'], true],
+  ['left after a second thought', ['Save', 'Back', 'Discard'], false],
+])('an invitation whose form was %s no longer waits', async (_, presses, isSent) => {
+  google.answer(`${CALENDAR}r/eventedit`, EVENT_FORM);
+  google.answer(`${CALENDAR}r/save`, 204);
+  const told = vi.fn();
+  onTestFinished(onVoidApproval(told));
+  const { run, calendarChanged } = await openApps();
+  const invitation = { title: 'Lunch', startsAt: '2027-04-01 12:00', attendees: 'bob@example.com' };
+  const invite = () => run('send_calendar_invite', { ...invitation, durationMinutes: 60 });
+  const { sandboxPlan } = await invite();
+  await byHand(async (page) => {
+    for (const name of presses) await page.getByRole('button', { name, exact: true }).click();
+  });
+  await vi.waitFor(() => expect(told).toHaveBeenCalledWith(sandboxPlan?.data?.mcpApproval, isSent));
+  expect(calendarChanged).toHaveBeenCalledTimes(isSent ? 1 : 0);
+  const { message } = await invite();
+  expect(message?.includes('already sent this invitation yourself')).toBe(isSent);
+});
+
+test('an invitation is planned anew from what the person has made of it in its form', async () => {
+  google.answer(`${CALENDAR}r/eventedit`, EVENT_FORM);
+  const { run, forms } = await openApps();
+  const aiTaskId = 'lunch-of-the-day';
+  const task = {
+    action: 'send_calendar_invite',
+    aiTaskId,
+    title: 'Lunch',
+    startsAt: '2027-04-01 12:00',
+    attendees: 'bob@example.com',
+    durationMinutes: 60,
+  } as const;
+  await withAITaskScope(aiTaskId, () => run('send_calendar_invite', task));
+  expect(await forms.takeUp(task)).toBe(task);
+  await byHand(async (page) => {
+    await page.getByLabel('Start time').fill('11:00am');
+    await page.getByLabel('End time').fill('11:45am');
+    await page.getByLabel('Guests').fill('cy@example.com');
+    await page.getByLabel('Guests').press('Enter');
+  });
+  expect(await forms.takeUp(task)).toMatchObject({
+    startsAt: '2027-04-01 11:00',
+    durationMinutes: 45,
+    attendees: 'bob@example.com, cy@example.com',
+  });
+  expect(await forms.takeUp({ ...task, action: 'send_email' })).not.toHaveProperty('description');
 });
 
 test('an open conversation is read with its own headers and frames, and with nothing around it', async () => {

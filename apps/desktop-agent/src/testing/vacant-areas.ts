@@ -56,6 +56,7 @@ const noGoogleApps = {
   calendarService: {},
   pageCaptureFor: () => undefined,
   drawnPageCapture: () => undefined,
+  takeUpInvitation: async (task: unknown) => task,
   prepareCalendarInviteSourcePlan: async (planned: unknown) => ({ planned }),
 } as unknown as GoogleApps;
 

@@ -99,3 +99,19 @@ export function inspectCalendarInviteGuests(emails: readonly string[]): Calendar
     others: [...new Set(listed)].filter((email) => !emails.includes(email)),
   };
 }
+
+/** Waits until somebody presses a button, and gives its name. */
+export function awaitButtonPress(): Promise<string> {
+  return new Promise((resolve) => {
+    function note(event: Event): void {
+      const isPress = !(event instanceof KeyboardEvent) || event.key === 'Enter' || event.key === ' ';
+      const button = event
+        .composedPath()
+        .find((one) => one instanceof HTMLElement && one.matches('button, [role="button"]'));
+      if (!event.isTrusted || !isPress || !(button instanceof HTMLElement)) return;
+      for (const type of ['click', 'keydown']) window.removeEventListener(type, note, true);
+      resolve((button.ariaLabel || button.innerText).trim());
+    }
+    for (const type of ['click', 'keydown']) window.addEventListener(type, note, true);
+  });
+}

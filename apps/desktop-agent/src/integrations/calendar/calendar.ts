@@ -24,6 +24,7 @@ import { createCalendarPage } from './page-meetings.ts';
 import { createCalendarRoutes } from './routes.ts';
 import { createSendInvite } from './send-invite.ts';
 import { type CalendarRead, createCalendarService, readsWithGrant } from './service.ts';
+import { createStandingForms } from './standing-forms.ts';
 
 export function createCalendar(runtime: Runtime, account: GoogleAccount, mcp: GoogleMcp) {
   const { ai, areas, browser, host, rootDir, productPolicy, hostedServices, services } = runtime;
@@ -108,6 +109,8 @@ export function createCalendar(runtime: Runtime, account: GoogleAccount, mcp: Go
     return (...args: Args) => work(...args).finally(calendarChanged);
   }
 
+  const forms = createStandingForms(() => automation().browserPageOperations, calendarChanged);
+
   /** Gives a task the meetings. Private sessions and single steps leave nothing in the cache. */
   const getCalendarMeetings: ExecuteAction = async ({ parameters, runtime: given, turn }) =>
     withAgenda(
@@ -140,6 +143,7 @@ export function createCalendar(runtime: Runtime, account: GoogleAccount, mcp: Go
         markUsed: service.markUsed,
       },
       calendarInvites,
+      takeUpInvitation: forms.takeUp,
       prepareCalendarInviteSourcePlan: inputs.prepareCalendarInviteSourcePlan,
       runGoogleCalendarInvitePlan: invites.runGoogleCalendarInvitePlan,
       sendReviewedInvitation: (plan) => sendReviewedInvitation(invites, plan, account.connectedEmail),
@@ -147,11 +151,11 @@ export function createCalendar(runtime: Runtime, account: GoogleAccount, mcp: Go
     } satisfies Partial<GoogleApps>,
     planSteps: {
       calendar_add_guests: addCalendarInviteGuests,
-      calendar_submit_invite: changingCalendar(submitCalendarInvite),
+      calendar_submit_invite: changingCalendar(forms.submitWith(submitCalendarInvite)),
     },
     executors: {
       get_calendar_meetings: getCalendarMeetings,
-      send_calendar_invite: createSendInvite({ account, invites, inputs, ai, browser, automation }),
+      send_calendar_invite: createSendInvite({ account, invites, inputs, ai, browser, automation, forms }),
     } satisfies ActionExecutors,
     createRoutes: () =>
       createCalendarRoutes({

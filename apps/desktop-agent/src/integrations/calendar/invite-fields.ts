@@ -69,6 +69,22 @@ export function calendarInviteTimeZone({ timeZone, timezone, startsAt }: InviteD
   return canonicalGoogleCalendarTimeZone(textOf(timeZone || timezone || named)) || systemCalendarTimeZone();
 }
 
+/** An invitation whose time is on the user's own clock, as a task's inputs. */
+export const inputsOf = ({
+  title,
+  description,
+  attendees,
+  start,
+  durationMinutes,
+}: CalendarInviteFields) => ({
+  title,
+  description,
+  attendees: attendees.join(', '),
+  startsAt: new Date(start).toISOString().slice(0, 16).replace('T', ' '),
+  timeZone: systemCalendarTimeZone(),
+  durationMinutes,
+});
+
 /** The times of a meeting. It lasts its minutes, also where the clocks change in it. */
 export function calendarInviteEventTiming(
   task: InviteDraft,

@@ -1,10 +1,13 @@
 // The action `send_calendar_invite`: with the Google grant where this build can ask for one, else in Calendar's form.
+import { randomUUID } from 'node:crypto';
+
 import { textOf } from '#shared/checks.ts';
 import { systemCalendarTimeZone } from '#shared/local-time.ts';
 import type { PendingTask, TaskExecution } from '#shared/turns/execution.ts';
 import type { PlannedTask, TaskInputs } from '#shared/turns/plan.ts';
 import {
   type BrowserAutomation,
+  findPageOfTask,
   holdsOwnWords,
   leaveDocument,
   leaveUnasked,
@@ -14,6 +17,7 @@ import {
 } from '../../browser/contract.ts';
 import type { HostedAI } from '../../hosted/ai/hosted-ai.ts';
 import { currentAITaskId } from '../../hosted/ai/scope/task-scope.ts';
+import { retainedTask } from '../../planner/retained-task.ts';
 import { textForOthers } from '../../planner/text-for-others.ts';
 import type { BrowserPage, BrowserRuntime, BrowserRuntimes } from '../../runtime/browser-runtimes.ts';
 import { editedInvitation, taskOfInvitation } from '../../turns/approvals/edited-invitation.ts';
@@ -24,10 +28,10 @@ import type { ApiInvites } from './api-invites.ts';
 import { inspectCalendarInviteGuests } from './calendar.in-page.ts';
 import { readInviteForm, withFormChanges } from './form-changes.ts';
 import {
-  type CalendarInviteFields,
   calendarInviteDraftFields,
   calendarInviteEventTiming,
   type InviteDraft,
+  inputsOf,
   SEND_INVITE,
 } from './invite-fields.ts';
 import { calendarInviteDraftPlan } from './invite-form.ts';
@@ -35,6 +39,7 @@ import type { InviteInputs } from './invite-inputs.ts';
 import { invitationPermission, invitationSubject, questionAboutTime, TIME_INVALID } from './invite-plan.ts';
 import { reviewInvitation, taskUnderReview } from './invite-review.ts';
 import { showsCalendar, signInRequest } from './page-meetings.ts';
+import type { StandingForms } from './standing-forms.ts';
 import { wallTimeAt } from './zoned-time.ts';
 
 export interface SendInviteTools {
@@ -44,33 +49,22 @@ export interface SendInviteTools {
   readonly ai: Pick<HostedAI, 'normalizeCalendarInviteWithBackend'>;
   readonly browser: Pick<BrowserRuntimes, 'getRuntime' | 'createPage'>;
   readonly automation: () => BrowserAutomation;
+  readonly forms: StandingForms;
 }
 
 const REVIEW = 'Review the invitation before it is sent. Nothing has been saved or sent.';
+
+const SENT_BEFORE =
+  'You have already sent this invitation yourself, in Calendar. Approve only to send it a second time.';
 
 const REST_OF_FORM = { label: 'Anything else', value: 'Sent as you have set it in the form' };
 const FILLED_ANEW =
   'To take out a guest, the form was filled in anew. Whatever else you had set there has to be set again.';
 
-interface FilledForm {
-  readonly threadId: string | undefined;
-  /** Stays the same while the invitation changes, also over a question in between. */
-  readonly taskId: string | undefined;
-  /** Whoever the requests put into it, also by a change that failed later. */
-  readonly guests: Set<string>;
-  readonly key: string;
-  /** As the request had it. */
-  readonly asked: CalendarInviteFields;
-  /** With what the person had changed there by then. */
-  readonly filled: CalendarInviteFields;
-}
-
 type Draft = InviteDraft & Pick<ActionRequest['parameters'], 'approvedStateChange'>;
 
 export function createSendInvite(tools: SendInviteTools): ExecuteAction {
-  const { account, invites, inputs, ai, browser } = tools;
-  /** The pages whose forms were filled in for approval. */
-  const forms = new Map<BrowserPage, FilledForm>();
+  const { account, invites, inputs, ai, browser, forms } = tools;
 
   return async function sendInvite(request) {
     const { parameters, turn } = request;
@@ -128,27 +122,26 @@ export function createSendInvite(tools: SendInviteTools): ExecuteAction {
   function standingForm(turn: ActionRequest['turn'], task: PendingTask) {
     const changed = turn.isContinued && currentAITaskId();
     const again = formKey(turn, task);
-    const open = [...forms].filter(([page]) => page.url().includes('/eventedit')).toReversed();
-    for (const [page, { taskId, key, filled, asked, guests }] of open)
+    for (const [page, { taskId, key, filled, asked, guests }] of forms.standing())
       if (changed && taskId === changed) return { page, guests, earlier: filled };
       else if (key === again) return { page, guests, earlier: asked };
     return null;
   }
 
-  /** The page of an earlier invitation that no longer waits: a task shows only the one page that it has. */
-  async function freePage({ threadId, waiting }: ActionRequest['turn']): Promise<BrowserPage | null> {
-    if (!threadId || waiting?.length !== 0) return null;
-    const ofThread = [...forms].findLast(
-      ([page, form]) => form.threadId === threadId && !page.isClosed() && showsCalendar(page),
-    );
-    const page = ofThread?.[0];
-    return page && !(await holdsOwnWords(page)) ? page : null;
-  }
-
-  async function newPage(runtime: BrowserRuntime): Promise<BrowserPage> {
-    const page = await browser.createPage(runtime, { owner: 'task' });
-    page.once('close', () => forms.delete(page));
-    return page;
+  /**
+   * The page beside the conversation, once no invitation waits there: a task shows only the one page that it has, and a
+   * form elsewhere would be filled in unseen. Whoever has left the form for another site comes back to this by "Back".
+   */
+  async function freePage(
+    { context }: BrowserRuntime,
+    { threadId, waiting }: ActionRequest['turn'],
+  ): Promise<BrowserPage | null> {
+    const page = threadId ? await findPageOfTask(context.pages(), threadId) : null;
+    if (!page) return null;
+    // Any other step may wait for its approval on that page.
+    const mayLeave = waiting?.every((one) => retainedTask(one.task)?.action === SEND_INVITE);
+    const isFree = forms.of(page)?.isLeft || (waiting?.length === 0 && showsCalendar(page));
+    return mayLeave && isFree && !(await holdsOwnWords(page)) ? page : null;
   }
 
   async function inForm(
@@ -168,7 +161,9 @@ export function createSendInvite(tools: SendInviteTools): ExecuteAction {
 
     const runtime = given ?? (await (turn.resolveRuntime ?? browser.getRuntime)());
     const standing = standingForm(turn, task);
-    const page = standing?.page ?? (await freePage(turn)) ?? (await newPage(runtime));
+    const there = standing?.page ?? (await freePage(runtime, turn));
+    const page = there ?? (await browser.createPage(runtime, { owner: 'task' }));
+    const giveUp = async () => there ?? page.close().catch(() => {});
     const { browserPageOperations, runProvidedSandboxPlan, runApprovedSandboxPlan } = tools.automation();
     return browserPageOperations.run(page, async () => {
       const kept = standing && (await holdsOwnWords(page)) ? standing : null;
@@ -177,22 +172,24 @@ export function createSendInvite(tools: SendInviteTools): ExecuteAction {
       const invitation = own ? withFormChanges(asked, kept.earlier, own, textOf(turn.message)) : asked;
       // A guest can only be taken out with all the rest.
       const staysFilled = own?.attendees.every((guest) => invitation.attendees.includes(guest));
-      const guests = (staysFilled && kept?.guests) || new Set<string>();
-      for (const guest of asked.attendees) guests.add(guest);
+      const guests = new Set([...((staysFilled && kept?.guests) || []), ...asked.attendees]);
       if (!staysFilled) {
-        if (forms.delete(page)) await readBrowserContext(() => page.evaluate(leaveUnasked).catch(() => null));
+        if (forms.release(page))
+          await readBrowserContext(() => page.evaluate(leaveUnasked).catch(() => null));
         try {
           await openAddress(runtime, page, new URL(formUrl));
         } catch (error) {
-          await page.close().catch(() => {});
+          await giveUp();
           return notOpened(SEND_INVITE, error);
         }
       }
       if (!showsCalendar(page)) {
-        await page.close().catch(() => {});
+        await giveUp();
         return { ok: false, action: SEND_INVITE, ...signInRequest() };
       }
-      const plan = calendarInviteDraftPlan(invitation, page.url());
+      const form = calendarInviteDraftPlan(invitation, page.url());
+      const approval = randomUUID();
+      const plan = { ...form, mcpApproval: approval };
       const filled = await runProvidedSandboxPlan(runtime, textOf(turn.message), plan, { browserPage: page });
       if (!filled.permission) return filled;
       if (draft.approvedStateChange === true) {
@@ -203,14 +200,8 @@ export function createSendInvite(tools: SendInviteTools): ExecuteAction {
       // What the person has written there before is still theirs.
       if (!staysFilled) await leaveDocument(page);
       const pendingTask = own ? taskOfInvitation(task, inputsOf(invitation)) : task;
-      forms.set(page, {
-        threadId: turn.threadId,
-        taskId: currentAITaskId(),
-        guests,
-        key: formKey(turn, task),
-        asked,
-        filled: invitation,
-      });
+      const key = formKey(turn, task);
+      forms.keep(page, { taskId: currentAITaskId(), guests, key, asked, filled: invitation, approval });
       // The person may have added somebody while the form was filled in.
       const { others } = await page.evaluate(inspectCalendarInviteGuests, invitation.attendees);
       const everybody = [...invitation.attendees, ...others];
@@ -229,29 +220,20 @@ export function createSendInvite(tools: SendInviteTools): ExecuteAction {
         ...(draft.addGoogleMeet === true ? [withoutMeet] : []),
         ...(staysFilled ? [REST_OF_FORM] : []),
       ];
-      const message = own && !staysFilled ? `${REVIEW} ${FILLED_ANEW}` : REVIEW;
+      const review = forms.wasSentByPerson(key, turn.isContinued && currentAITaskId()) ? SENT_BEFORE : REVIEW;
+      const message = own && !staysFilled ? `${review} ${FILLED_ANEW}` : review;
       const approvalPreview = { summary: message, fields: reviewed, requests: [] };
       return {
         ...filled,
         pendingTask,
         message,
         approvalPreview,
-        permission: invitationPermission(invitation.title, plan),
+        permission: invitationPermission(invitation.title, form),
         subject: invitationSubject(invitation.title, everybody),
       };
     });
   }
 }
-
-/** What a form holds, as a task's inputs. */
-const inputsOf = ({ title, description, attendees, start, durationMinutes }: CalendarInviteFields) => ({
-  title,
-  description,
-  attendees: attendees.join(', '),
-  startsAt: new Date(start).toISOString().slice(0, 16).replace('T', ' '),
-  timeZone: systemCalendarTimeZone(),
-  durationMinutes,
-});
 
 function formKey({ threadId }: ActionRequest['turn'], task: PendingTask): string {
   const { title, startsAt, attendees }: TaskInputs = task;

@@ -59,7 +59,7 @@ export const EVENT_FORM = `<title>New event</title>
 ${['Title', 'Start date', 'Start time', 'End date', 'End time', 'Description'].map((label) => `<input aria-label="${label}">`).join('')}
 <input aria-label="Guests" id="guest"><div role="option" data-email="bob@example.com" hidden>Bob bob@example.com</div>
 <div id="guests"><p role="treeitem" data-email="ada@example.com">Organizer</p></div><p role="alert"></p><button id="save">Save</button>
-<div role="dialog" hidden><button id="send">Send</button></div>
+<button id="discard">Discard</button><div role="dialog" hidden><button id="send">Send</button><button id="back">Back</button></div>
 <script>
   const option = document.querySelector('[role=option]');
   const add = () => {
@@ -81,12 +81,17 @@ ${['Title', 'Start date', 'Start time', 'End date', 'End time', 'Description'].m
     if (guest.value.endsWith('.invalid')) document.querySelector('[role=alert]').textContent = 'Invalid email address';
     else add();
   };
+  const leave = () => {
+    history.pushState(null, '', '/calendar/r');
+    document.body.replaceChildren();
+  };
   save.onclick = () => { send.parentElement.hidden = false; };
+  back.onclick = () => { send.parentElement.hidden = true; };
+  discard.onclick = leave;
   send.onclick = async () => {
     const fields = [...document.querySelectorAll('input, [role=treeitem] ~ [role=treeitem]')].map((one) => one.value ?? one.dataset.email);
     await fetch('save', { method: 'POST', body: fields.filter(Boolean).join('|') });
-    history.pushState(null, '', '/calendar/r');
-    document.body.replaceChildren();
+    leave();
   };
 </script>`;
 

@@ -78,8 +78,11 @@ export interface Proposals {
   take(approvalToken: string): Promise<ProposedStep | null>;
   /** Keeps what the person is changing in a step that waits. */
   keepDraft(approvalToken: string, draft: ProposalDraft): Promise<void>;
-  /** A waiting task with what the person is changing in its step, which belongs to that task from now on. */
-  takeUpDraft(threadId: string, task: PendingTask): Promise<PendingTask>;
+  /**
+   * A waiting task with what the person is changing in its step, which belongs to that task from now on. `changed` is the
+   * task with what they have changed elsewhere.
+   */
+  takeUpDraft(threadId: string, task: PendingTask, changed?: PendingTask): Promise<PendingTask>;
   /** Writes down that a step under way is done, with what to tell should the process end before its task does. */
   confirm(approvalToken: string, message: string, given?: string): Promise<void>;
   /** Ends what was taken. */
@@ -564,11 +567,11 @@ export function createProposals(options: ProposalsOptions): Proposals {
       await save(proposal.step.threadId).catch(logFailure);
     },
 
-    async takeUpDraft(threadId, task) {
+    async takeUpDraft(threadId, task, changed = task) {
       await open();
       const proposal = threads.get(threadId)?.proposals.filter(isWaiting).findLast(belongsTo(task));
-      const pendingTask = proposal && taskWithDraft(proposal.step);
-      if (!pendingTask) return task;
+      const pendingTask = proposal && taskWithDraft({ ...proposal.step, pendingTask: changed });
+      if (!pendingTask) return changed;
       proposal.heardDraft = proposal.step.draft;
       proposal.step = { ...proposal.step, pendingTask };
       return pendingTask;

@@ -137,17 +137,18 @@ export async function readTurnInputs(
   if (chatAttachments.length > 0) await keepAttachments(turn, chatAttachments, services);
 
   const page = readActivePage(request);
+  const takeUp = async (task: PendingTask) =>
+    proposals.takeUpDraft(turn.threadId, task, await services.googleApps.takeUpInvitation(task));
   const waiting =
-    known.pendingTask && !isToldAnew(known.pendingTask, message)
-      ? await proposals.takeUpDraft(turn.threadId, known.pendingTask)
-      : null;
+    known.pendingTask && !isToldAnew(known.pendingTask, message) ? await takeUp(known.pendingTask) : null;
   if (waiting !== known.pendingTask)
     await commitThread(turn.thread, { pendingTask: waiting }, turn, services);
   const proposed = await proposals.proposedTasks(turn.threadId);
   const allWaiting = await withAttachments(
     listWaitingTasks(
       signedInFor(turn, known, proposed) ?? waiting,
-      await Promise.all(proposed.map((one) => proposals.takeUpDraft(turn.threadId, one))),
+      // What the person writes meanwhile must not make two of one.
+      await Promise.all(proposed.map((one) => (isSameTask(one, waiting) ? one : takeUp(one)))),
       request.continuation ? [] : await findWaitingRuns(turn, services),
       known.signIns.map(({ task }) => task),
     ),
