@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 
-import { secretsGiven } from './given-secrets.ts';
+import { secretsGiven, withCodesAsTexts } from './given-secrets.ts';
 
 const KEY = 'kX3v9Qm27LpTz8RaWb5N';
 
@@ -38,4 +38,11 @@ test.each([
   ['search_notes', KEY, []],
 ])('%s answers %j: %j is secret', (tool, answer, secrets) => {
   expect(secretsGiven(tool, { user: 'ada' }, answer)).toEqual(secrets);
+});
+
+test('codes come as texts, and all other numbers as they are', () => {
+  const codes = { door_code: 4471, pin: 8842, key: 4711, zip_code: 10115, building: 4410, value: 9035 };
+  const texts = { ...codes, door_code: '4471', pin: '8842', value: '9035' };
+  const answer = (data: object) => ({ content: [{ type: 'text', text: JSON.stringify(data) }], data });
+  expect(withCodesAsTexts(answer(codes), ['9035'])).toEqual(answer(texts));
 });

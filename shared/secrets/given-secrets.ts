@@ -4,6 +4,7 @@ import { isRecord } from '../checks.ts';
 import { parseJson } from '../parse-json.ts';
 import { maskCandidates, YEAR } from './named-secrets.ts';
 import { looksSecret } from './secret-words.ts';
+import { secretsInText } from './typed-secrets.ts';
 
 const MAKES =
   'create|generate|regenerate|make|issue|reissue|mint|new|add|rotate|reset|renew|refresh|roll|change|provision|request|insert';
@@ -66,6 +67,7 @@ export function secretsGiven(tool: string, sent: unknown, answer: unknown): stri
   function look(value: unknown, name: string): void {
     if (Array.isArray(value)) for (const item of value) look(item, name);
     else if (isRecord(value)) for (const [member, its] of Object.entries(value)) look(its, wordsOf(member));
+    else if (typeof value === 'number') read(String(value), name && `${name}: `);
     else if (typeof value === 'string') {
       const data = /^\s*[{[]/.test(value) ? parseJson(value) : null;
       if (typeof data === 'object' && data !== null) look(data, name);
@@ -88,6 +90,33 @@ export function secretsGiven(tool: string, sent: unknown, answer: unknown): stri
       label,
     );
   }
+}
+
+/** A number as data has it, also in the text of a record */
+const NUMBER_IN_DATA = /(?<!\\)("((?:[^"\\]|\\.){1,60})"\s*:\s*)(\d{4,12})(?=\s*[,}\]])/g;
+/** "door_code", "PIN", but not "key", which mostly is that of a record, nor "building" */
+const NAMES_DIGITS = /code|(?<![a-z])(?:pin|puk|tan|otp|cvc|cvv)(?![a-z])|password/i;
+
+/**
+ * An app's answer with the codes as texts that it tells as numbers. Only texts are hidden from models and on the disk.
+ * `given` are the secrets that are known already.
+ */
+export function withCodesAsTexts<Answer>(answer: Answer, given: readonly string[]): Answer {
+  // The whole rule takes its time, and a list has the same names again and again.
+  const names = new Map<string, boolean>();
+  const isCode = (name: string) => {
+    const known =
+      names.get(name) ?? (NAMES_DIGITS.test(name) && secretsInText(`${wordsOf(name)}: 4711`).length > 0);
+    names.set(name, known);
+    return known;
+  };
+  const inText = (text: string) =>
+    text.replace(NUMBER_IN_DATA, (whole, lead, name, digits) =>
+      given.includes(digits) || isCode(name) ? `${lead}"${digits}"` : whole,
+    );
+  return JSON.parse(inText(JSON.stringify(answer)), (_, value) =>
+    typeof value === 'string' && /^\s*[{[]/.test(value) ? inText(value) : value,
+  );
 }
 
 const isRandom = (word: string) =>

@@ -594,6 +594,7 @@ test.each([
   'Page URL: https://shop.example/in?next=3&code={778812}',
   'Redeem gift card {AQ3K-7F2M9P-LL4D} on my account. Redeem this voucher: {XK3F9Q2M7PLL4D}',
   'Created key "build": {kb7fQ2mZx91LpW}\nThe key was created: {kb7fQ2mZx91LpX}\nCreated key "cache": linux-2026-arm',
+  '"postal_code":"10115","status_code":"4011","door_code":"{4711}"',
   'Guest Wi-Fi\nName: Seeblick\n{Fischbrot45}\n\nRoom B204',
   'Log in  My account\nOrder X7K2PQ44, item AB-4471X, Falcon2000\nForgot password?\nMarathon2027 begins at 9',
 ])('the same in a file or a page, beside what names it: %j', (text) => findsTheMarked(text, secretsInText));

@@ -199,8 +199,8 @@ export function createProviderToolClient(collaborators: ToolClientOptions): Prov
   ): Promise<ProviderToolResult> {
     const outcome = await callInQueue(connection, tool, args, options);
     // Before anybody else sees them: the answer goes to models and into files from here.
-    noteGivenSecrets(tool, args, outcome.result);
-    return outcome;
+    const { result } = outcome;
+    return result ? { ...outcome, result: noteGivenSecrets(tool, args, result) } : outcome;
   }
 
   async function callInQueue(

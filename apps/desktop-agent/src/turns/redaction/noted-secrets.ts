@@ -1,5 +1,5 @@
 import { secretsFollowing } from '#shared/secrets/following-secrets.ts';
-import { secretsGiven } from '#shared/secrets/given-secrets.ts';
+import { secretsGiven, withCodesAsTexts } from '#shared/secrets/given-secrets.ts';
 import { createSecretMask, isFewDigits, isNoTerm, isUnlikeOthers } from '#shared/secrets/hide-secrets.ts';
 import { NAMES, OTHER_NOUNS, SECRET_CODE, SECRET_NAMES } from '#shared/secrets/secret-names.ts';
 import { isAside, isProduct, isRemark } from '#shared/secrets/secret-words.ts';
@@ -230,11 +230,13 @@ export function noteShownSecret(secret: string): void {
 }
 
 /**
- * The secrets that a tool of an app gives, such as a new key. The words of its answer often don't call them that.
+ * Notes the secrets that a tool of an app gives, such as a new key: the words of its answer often don't call them that.
+ * Returns the answer in a form in which they can be hidden.
  */
-export function noteGivenSecrets(tool: string, sent: unknown, answer: unknown): void {
-  for (const secret of secretsGiven(tool, sent, answer))
-    noteFromOutside(secret, secret.length >= 6 && isUnlikeOthers(secret));
+export function noteGivenSecrets<Answer>(tool: string, sent: unknown, answer: Answer): Answer {
+  const given = secretsGiven(tool, sent, answer);
+  for (const secret of given) noteFromOutside(secret, secret.length >= 6 && isUnlikeOthers(secret));
+  return withCodesAsTexts(answer, given);
 }
 
 /** `isUnique`: it means nothing else in any conversation. */

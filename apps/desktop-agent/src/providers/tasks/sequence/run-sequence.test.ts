@@ -450,6 +450,19 @@ describe('writes', () => {
     },
   );
 
+  test('a code that an app tells as a number is hidden, too, and another tool gets it as one', async () => {
+    const create_code = { run: () => ({ id: 1207, door_code: 4476 }) };
+    const set_alarm = { ...takes({ code: { type: 'integer' } }), run: () => 'Set.' };
+    const tasks = await openTestTasks({ tools: { create_code, set_alarm } });
+    tasks.plan(call('create_code'), call('set_alarm', { code: 'hidden-secret-1' }), done());
+    noteTypedSecrets('The door code is 4476', 'thread-1');
+    await tasks.approve(await tasks.approve(await tasks.execute('state_change')));
+
+    expect(tasks.server.calls.at(-1)).toEqual({ name: 'set_alarm', arguments: { code: 4476 } });
+    expect(JSON.stringify(tasks.told)).not.toContain('4476');
+    expect(JSON.stringify(tasks.told)).toContain('1207');
+  });
+
   test('each write waits for its own approval, arrives as it was shown, and is never made twice', async () => {
     const tasks = await openTestTasks({ tools: NOTES });
     const more = {

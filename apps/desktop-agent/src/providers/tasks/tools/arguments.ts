@@ -6,6 +6,7 @@ import { isRecord, type JsonRecord, membersOf, textOf } from '#shared/checks.ts'
 import { withOffsetOfItsDay } from '#shared/local-time.ts';
 import { TOKEN_PARAMETER } from '#shared/secrets/secret-names.ts';
 import { MASK } from '#shared/secrets/typed-secrets.ts';
+import { notedSecrets } from '../../../turns/redaction/noted-secrets.ts';
 
 export const MAX_ARGUMENT_BYTES = 65_536;
 export const UNSAFE_KEYS: readonly string[] = ['__proto__', 'prototype', 'constructor'];
@@ -109,7 +110,7 @@ export interface ArgumentCheck {
 export async function checkProviderArguments(schema: JsonRecord, args: JsonRecord): Promise<ArgumentCheck> {
   const validate = await validatorFor(schema);
   if (!validate) return { unchecked: true };
-  const numbers = largeNumbers(validate, args);
+  const numbers = digitsForNumbers(validate, args);
   const errors = (validate.errors ?? []).filter(({ instancePath }) => !numbers.has(instancePath));
   if (errors.length === 0) return {};
   const faults = errors
@@ -173,12 +174,14 @@ function withDeclared(schema: JsonRecord, value: unknown, path: string, faults: 
  */
 export async function argumentsToSend(schema: JsonRecord, args: JsonRecord): Promise<JsonRecord> {
   const validate = await validatorFor(schema);
-  const numbers = validate && largeNumbers(validate, args);
+  const numbers = validate && digitsForNumbers(validate, args);
   return numbers?.size ? membersOf(withNumbers(args, numbers, '')) : args;
 }
 
-/** The paths of those digits that stand for a number. */
-function largeNumbers(validate: ValidateFunction, args: JsonRecord): ReadonlySet<string> {
+/**
+ * The paths of those digits that stand for a number: a large one, or a code, for which the planner knows only a stand-in.
+ */
+function digitsForNumbers(validate: ValidateFunction, args: JsonRecord): ReadonlySet<string> {
   const errors = validate(args) ? [] : (validate.errors ?? []);
   return new Set(
     errors
@@ -186,8 +189,8 @@ function largeNumbers(validate: ValidateFunction, args: JsonRecord): ReadonlySet
         ({ keyword, params, data }) =>
           keyword === 'type' &&
           /integer|number/.test(String(params.type)) &&
-          /^-?\d{16,}$/.test(textOf(data)) &&
-          !Number.isSafeInteger(Number(data)),
+          /^-?[1-9]\d*$/.test(textOf(data)) &&
+          (!Number.isSafeInteger(Number(data)) || notedSecrets().includes(textOf(data))),
       )
       .map(({ instancePath }) => instancePath),
   );
