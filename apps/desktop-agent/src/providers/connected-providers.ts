@@ -7,6 +7,12 @@ import type { ProviderTurn, ProviderTurnContext } from './tasks/types.ts';
 
 export type { ProviderTurn };
 
+/** An app that the signed policy knows, connected or not. */
+export interface ReviewedApp {
+  readonly label: string;
+  readonly websiteUrl?: string | null;
+}
+
 /** What a turn needs of the apps that the user connected. */
 export interface ConnectedProviders {
   /** Null when no connected app is meant, or none can do it. */
@@ -16,7 +22,7 @@ export interface ConnectedProviders {
   /** The apps whose own tools can be used now. */
   listConnectedApps(): Promise<readonly ConnectedApp[]>;
   /** The reviewed providers that a service may mean, the likeliest first. */
-  bundledProviderConnectionsForSearch(service: string): readonly { readonly websiteUrl?: string | null }[];
+  bundledProviderConnectionsForSearch(service: string): readonly ReviewedApp[];
   /** How to get to the service's website, where the hosted service knows. */
   lookupServiceAccessGuidance(service: string): Promise<ServiceAccessGuide | null>;
 }

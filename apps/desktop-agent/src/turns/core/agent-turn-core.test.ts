@@ -6,7 +6,9 @@ import { type ActionName, actionFrom } from '#shared/turns/action-names.ts';
 import type { PendingTask } from '#shared/turns/execution.ts';
 import { type PlannedTask, parsePlannedTask } from '#shared/turns/plan.ts';
 import { answeredPlan, conversationPlan } from '../../../../../services/hosted/ai/conversation-plan.ts';
+import { connectedProviders } from '../../../../../services/hosted/providers/reviewed-providers.ts';
 import { refusal } from '../../browser/reading/page-source.ts';
+import { rankReviewedProviders } from '../../planner/reviewed-providers.ts';
 import { createFakePage } from '../../testing/fake-browser.ts';
 import { vacantAreas } from '../../testing/vacant-areas.ts';
 import { INCOMPLETE_TASK } from '../approvals/proposal-file.ts';
@@ -147,7 +149,13 @@ async function openBrowsingCore(message: string) {
     visited.push(parameters.url_or_query);
     return { ok: true, action, message, verified: true };
   };
-  return { ...(await openTestCore({ executors: { browser: browse } })), visited };
+  const bundledProviderConnectionsForSearch = (service: string) =>
+    rankReviewedProviders(connectedProviders, service);
+  const core = await openTestCore({
+    executors: { browser: browse },
+    connectedProviders: { ...vacantAreas.connectedProviders, bundledProviderConnectionsForSearch },
+  });
+  return { ...core, visited };
 }
 
 test('a named site is opened where the user saved it', async () => {
@@ -163,12 +171,15 @@ test('a named site is opened where the user saved it', async () => {
   expect(visited).toEqual(['https://notes.example/all']);
 });
 
-test('work for which no site is named is done on the page that is open', async () => {
-  const { say, plan, visited } = await openBrowsingCore('It is in the cart.');
-  plan({ status: 'ready', action: 'sandboxed_browser_steps', service: 'shop.example', effect: 'read' });
-  const activeBrowserUrl = 'https://shop.example/lamp';
-  await say('Put it in the cart', { activePageContext: true, activeBrowserUrl });
-  expect(visited).toEqual([activeBrowserUrl]);
+test.each([
+  ['shop.example', 'https://shop.example/lamp', 'https://shop.example/lamp'],
+  ['Jira', 'https://acme.atlassian.net/browse/WEB-1', 'https://acme.atlassian.net/browse/WEB-1'],
+  ['GitHub', 'https://shop.example/lamp', 'GitHub'],
+])('work in %s for which no address is named, beside %s, is done at %s', async (service, page, place) => {
+  const { say, plan, visited } = await openBrowsingCore('It is done.');
+  plan({ status: 'ready', action: 'sandboxed_browser_steps', service, effect: 'read' });
+  await say('Do it', { activePageContext: true, activeBrowserUrl: page });
+  expect(visited).toEqual([place]);
 });
 
 test('the planner is told of connected apps only where they can be used', async () => {

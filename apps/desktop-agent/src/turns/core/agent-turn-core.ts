@@ -58,7 +58,7 @@ const REFUSAL: TurnPlan = {
 };
 
 export function createAgentTurnCore(tools: AgentTurnCoreTools): AgentTurnCore {
-  const { ai, executors, executionRouting, websiteRoute, productPolicy, env = process.env } = tools;
+  const { ai, executors, executionRouting, productPolicy, env = process.env } = tools;
   const planTurn = createTurnPlanning(tools);
   const work = {
     answerQuestion: createQuestionAnswering(tools),
@@ -116,7 +116,7 @@ export function createAgentTurnCore(tools: AgentTurnCoreTools): AgentTurnCore {
   }
 
   async function planOf(runtime: BrowserRuntime | null, turn: AgentTurnOptions) {
-    const retained = retainedPlan(turn, websiteRoute);
+    const retained = await retainedPlan(turn, tools);
     if (!retained) return planTurn(runtime, turn);
     return { planned: executionRouting.applyExecutionPolicy(retained) } satisfies TurnPlan;
   }

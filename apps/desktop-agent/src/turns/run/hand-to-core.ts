@@ -11,6 +11,7 @@ import { waitingStep } from '../../planner/retained-task.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
 import { refuseTasks } from '../approvals/move-on.ts';
 import { continuedTasks, isUnclear, refusedTasks, stepsByRun } from '../conversation/waiting-tasks.ts';
+import { websitePlan } from '../core/planning/retained-plan.ts';
 import type { TurnCallbacks } from '../core/types.ts';
 import { createCanonicalActionRunner } from '../executors/canonical-actions.ts';
 import { type AskApp, askConnectedProvider } from '../executors/connected-provider.ts';
@@ -69,14 +70,13 @@ function onWebsite(prepared: PreparedTurn, pendingTask: PendingTask): PreparedTu
  * Whether the task can be done on a website. Without an address the browser could only ask for one, and the user is
  * better asked to connect the app.
  */
-function hasWebsite(
+async function hasWebsite(
   { inputs }: PreparedTurn,
-  { websiteRoute, productPolicy }: RuntimeServices,
+  services: RuntimeServices,
   pending: PendingTask,
-): boolean {
-  if (!productPolicy.getDesktopProductPolicy()?.routing) return false;
-  const openPage = inputs.activePageContext ? inputs.activeBrowserUrl : null;
-  const plan = websiteRoute.pendingConnectionBrowserPlan(pending, openPage);
+): Promise<boolean> {
+  if (!services.productPolicy.getDesktopProductPolicy()?.routing) return false;
+  const plan = await websitePlan(pending, inputs, services);
   const task = plan?.task_plan ? waitingStep({ ...pending, taskPlan: plan.task_plan })?.input : plan?.task;
   return parseWebUrl(task?.url_or_query) !== null;
 }

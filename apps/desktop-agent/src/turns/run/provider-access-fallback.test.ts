@@ -1,7 +1,10 @@
 import { expect, test, vi } from 'vitest';
-
 import type { PendingTask, TaskExecution } from '#shared/turns/execution.ts';
 import type { AgentTurnResult } from '#shared/turns/result.ts';
+import { conversationPlan } from '../../../../../services/hosted/ai/conversation-plan.ts';
+import { serveMcp } from '../../providers/testing/mcp-server.ts';
+import { serveOAuth } from '../../providers/testing/oauth-server.ts';
+import { openTestProviders } from '../../providers/testing/open-test-providers.ts';
 import { withProviderAccessFallback } from './provider-access-fallback.ts';
 
 const task = { action: 'connected_provider_action' as const, service: 'Notes' };
@@ -33,7 +36,7 @@ test.for([
   ['the account that the user chose', failed({}, { ...task, connectionMode: 'provider' }), true, 1],
 ] as const)('after %s', async ([, result, hasWebsite, runs]) => {
   const runTurn = vi.fn(async () => result);
-  const { assistantMessage } = await withProviderAccessFallback(runTurn, () => hasWebsite);
+  const { assistantMessage } = await withProviderAccessFallback(runTurn, async () => hasWebsite);
   expect(runTurn).toHaveBeenCalledTimes(runs);
   expect(assistantMessage?.includes('\n\nAPI/MCP access was unavailable')).toBe(runs > 1);
 });
@@ -42,10 +45,30 @@ test('each step of a longer task falls back once', async () => {
   const at = (id: string) => failed({}, { action: 'task_plan', pendingStep: { id, task } });
   const results = [at('one'), at('two'), at('two')];
   const runTurn = vi.fn(async (_recovered?: PendingTask) => results.shift()!);
-  const { execution } = await withProviderAccessFallback(runTurn, () => true);
+  const { execution } = await withProviderAccessFallback(runTurn, async () => true);
   expect(execution?.providerFallback?.recoveries).toHaveLength(2);
   expect(runTurn.mock.lastCall?.[0]?.pendingStep).toMatchObject({
     id: 'two',
     task: { connectionRequired: true },
+  });
+});
+
+test('an app that has signed the person out is asked for again beside another website, and worked on at its own', async () => {
+  const { internet, providers, comeBack, service, post } = await openTestProviders();
+  const oauth = serveOAuth(internet);
+  const { endpoint } = serveMcp(internet, { oauth });
+  const { label, authorizationUrl } = await providers.sites.connectDirect(endpoint);
+  await comeBack(await oauth.signIn(authorizationUrl));
+  await oauth.revoke();
+  const action = 'sandboxed_browser_steps';
+  const data = conversationPlan({ status: 'ready', action, service: label, effect: 'read' });
+  service.reply('planConversationTurn', { result: { ok: true, data } });
+  const asked = { threadId: 'thread-01', message: 'Any new notes?', activePageContext: true };
+  const ask = async (activeBrowserUrl: string) =>
+    (await post('/api/agent-turn', { ...asked, activeBrowserUrl })).body.execution;
+  expect(await ask('https://shop.example/')).toMatchObject({ reason: 'provider_authentication_required' });
+  expect(await ask('https://www.example.com/')).toMatchObject({
+    action,
+    providerFallback: { route: 'browser' },
   });
 });

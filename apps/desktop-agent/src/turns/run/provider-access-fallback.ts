@@ -22,13 +22,13 @@ const ACCESS_FAILURES = [
  */
 export async function withProviderAccessFallback(
   runTurn: (recovered?: PendingTask) => Promise<AgentTurnResult>,
-  hasWebsite: (recovered: PendingTask) => boolean,
+  hasWebsite: (recovered: PendingTask) => Promise<boolean>,
 ): Promise<AgentTurnResult> {
   const recoveries = new Map<string, { service: string; reason: string }>();
   let result = await runTurn();
   for (;;) {
     const recovery = providerAccessBrowserRecovery(result);
-    if (!recovery || recoveries.has(recovery.key) || !hasWebsite(recovery.pendingTask)) break;
+    if (!recovery || recoveries.has(recovery.key) || !(await hasWebsite(recovery.pendingTask))) break;
     const { key, pendingTask, ...told } = recovery;
     recoveries.set(key, told);
     result = await runTurn(pendingTask);

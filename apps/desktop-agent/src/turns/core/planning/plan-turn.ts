@@ -12,6 +12,7 @@ import type { ConversationPlanFacts } from '../../../hosted/ai/operations/conver
 import type { ProductPolicy } from '../../../hosted/policy/product-policy.ts';
 import type { GoogleApps } from '../../../integrations/contract.ts';
 import { readCurrentPlayer } from '../../../integrations/contract.ts';
+import { isAppElsewhere, isPageOf } from '../../../planner/connections/app-elsewhere.ts';
 import { freeToMove } from '../../../planner/connections/free-to-move.ts';
 import { matchingConnectedMcp } from '../../../planner/connections/match-connection.ts';
 import { preferConnectedMcpPlan } from '../../../planner/connections/prefer-connected-plan.ts';
@@ -49,7 +50,10 @@ export interface TurnPlan {
 export interface PlanningTools extends PlannerRules {
   readonly productPolicy: ProductPolicy;
   readonly ai: Pick<HostedAI, 'planConversationTurn'>;
-  readonly connectedProviders: Pick<ConnectedProviders, 'listConnectedApps'>;
+  readonly connectedProviders: Pick<
+    ConnectedProviders,
+    'listConnectedApps' | 'bundledProviderConnectionsForSearch'
+  >;
   readonly googleApps: Pick<GoogleApps, 'prepareCalendarInviteSourcePlan'>;
   readonly browserAutomation: Pick<BrowserAutomation, 'readBrowserPageSource'>;
 }
@@ -144,7 +148,9 @@ export function createTurnPlanning(tools: PlanningTools): PlanTurn {
     });
     // What an app of the user's still needs, the app says itself.
     const checked =
-      connected === addressed ? normalizePlannedTurn(onOpenPage(addressed, turn), actionPrompts) : connected;
+      connected === addressed
+        ? normalizePlannedTurn(onOpenPage(addressed, turn, connections), actionPrompts)
+        : connected;
     const chosen =
       websiteRoute.pendingWebsiteContinuationPlan(pendingTask, checked) ??
       continueWaitingStep(pendingTask, related, { message, actionPrompts, connections }) ??
@@ -154,6 +160,23 @@ export function createTurnPlanning(tools: PlanningTools): PlanTurn {
         activeUrl: turn.activeBrowserUrl,
       });
     return executionRouting.applyExecutionPolicy(chosen);
+  }
+
+  /**
+   * The plan with the page that the user has open, where it is for work on a website and names no address. Another app's
+   * website is looked for by its name.
+   */
+  function onOpenPage(
+    planned: PlannedTurn,
+    { activePageContext, activeBrowserUrl }: AgentTurnOptions,
+    connections: readonly ConnectedApp[],
+  ): PlannedTurn {
+    const isOpen = activePageContext && parseWebUrl(activeBrowserUrl) !== null;
+    const isNamed = textOf(planned.task?.url_or_query).trim() !== '';
+    if (!isOpen || isNamed || plannedAction(planned) !== 'sandboxed_browser_steps') return planned;
+    const service = textOf(planned.goal?.service || planned.task?.service);
+    const isElsewhere = isAppElsewhere(service, activeBrowserUrl, connections, tools.connectedProviders);
+    return { ...planned, task: { ...planned.task, url_or_query: isElsewhere ? service : activeBrowserUrl } };
   }
 }
 
@@ -179,14 +202,6 @@ export function onMeantTask(turn: AgentTurnOptions, planned: PlannedTurn): Agent
   return { ...turn, ...(meant && { pendingTask: resumableTask(meant) }), conversationAttachments };
 }
 
-/** The plan with the page that the user has open, where it is for work on a website and names no address. */
-function onOpenPage(planned: PlannedTurn, { activePageContext, activeBrowserUrl }: AgentTurnOptions) {
-  const isOpen = activePageContext && parseWebUrl(activeBrowserUrl) !== null;
-  const isNamed = textOf(planned.task?.url_or_query).trim() !== '';
-  if (!isOpen || isNamed || plannedAction(planned) !== 'sandboxed_browser_steps') return planned;
-  return { ...planned, task: { ...planned.task, url_or_query: activeBrowserUrl } };
-}
-
 /** Whether it is for a connected app that the user names, and not for the site that they have open. */
 function isForOtherApp(
   { goal, task }: PlannedTurn,
@@ -194,7 +209,7 @@ function isForOtherApp(
   { activeBrowserUrl }: AgentTurnOptions,
 ): boolean {
   const app = matchingConnectedMcp(apps, { service: textOf(goal?.service || task?.service) });
-  return app !== null && !sourceUrlMatchesDomain(activeBrowserUrl, app.domain);
+  return app !== null && !isPageOf(app, activeBrowserUrl);
 }
 
 function connectionOfSite(

@@ -1,32 +1,50 @@
+import { textOf } from '#shared/checks.ts';
 import type { PendingTask } from '#shared/turns/execution.ts';
 import type { PlannedTurn } from '#shared/turns/plan.ts';
 import type { TurnContinuation } from '#shared/turns/request.ts';
+import { isAppElsewhere } from '../../../planner/connections/app-elsewhere.ts';
 import {
   connectionSetupContinuationPlan,
   nativeSetupContinuationPlan,
 } from '../../../planner/connections/setup-continuation.ts';
 import { continuationPlan, retainedTask } from '../../../planner/retained-task.ts';
 import type { WebsiteRoute } from '../../../planner/website/website-route.ts';
+import type { ConnectedProviders } from '../../../providers/contract.ts';
 import type { AgentTurnOptions } from '../types.ts';
 
+interface WebsiteTools {
+  readonly websiteRoute: WebsiteRoute;
+  readonly connectedProviders: Pick<
+    ConnectedProviders,
+    'listConnectedApps' | 'bundledProviderConnectionsForSearch'
+  >;
+}
+
 /** The plan of a turn that only goes on with what was planned before. Null when the planner has to be asked. */
-export function retainedPlan(turn: AgentTurnOptions, websiteRoute: WebsiteRoute): PlannedTurn | null {
+export async function retainedPlan(turn: AgentTurnOptions, tools: WebsiteTools): Promise<PlannedTurn | null> {
   const { pendingTask, continuation, launchContext } = turn;
   if (launchContext) return researchPlan(launchContext.instruction);
   if (!pendingTask) return null;
-  return continuation && CONTINUATIONS[continuation](pendingTask, turn, websiteRoute);
+  if (continuation === 'browser_fallback') return websitePlan(pendingTask, turn, tools);
+  return continuation && CONTINUATIONS[continuation](pendingTask, turn);
 }
 
-type Continue = (
+/** The plan that does at its website what waits for an app. The open page serves only where it is the app's own. */
+export async function websitePlan(
   pending: PendingTask,
-  turn: AgentTurnOptions,
-  websiteRoute: WebsiteRoute,
-) => PlannedTurn | null;
+  { activePageContext, activeBrowserUrl }: Pick<AgentTurnOptions, 'activePageContext' | 'activeBrowserUrl'>,
+  { websiteRoute, connectedProviders }: WebsiteTools,
+): Promise<PlannedTurn | null> {
+  const service = textOf(retainedTask(pending)?.service);
+  const apps = await connectedProviders.listConnectedApps();
+  const isOpen = activePageContext && !isAppElsewhere(service, activeBrowserUrl, apps, connectedProviders);
+  return websiteRoute.pendingConnectionBrowserPlan(pending, isOpen ? activeBrowserUrl : null);
+}
 
-const CONTINUATIONS: Readonly<Record<TurnContinuation, Continue>> = {
+type Continue = (pending: PendingTask, turn: AgentTurnOptions) => PlannedTurn | null;
+
+const CONTINUATIONS: Readonly<Record<Exclude<TurnContinuation, 'browser_fallback'>, Continue>> = {
   login_complete: sameTask,
-  browser_fallback: (pending, { activePageContext, activeBrowserUrl }, { pendingConnectionBrowserPlan }) =>
-    pendingConnectionBrowserPlan(pending, activePageContext ? activeBrowserUrl : null),
   native_setup_complete: (pending, { nativeWorkspace }) =>
     nativeSetupContinuationPlan(pending, nativeWorkspace),
   connection_setup_complete: (pending, { connectionSelection }) =>
