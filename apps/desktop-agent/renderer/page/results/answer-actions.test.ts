@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { createAuthorizationRecovery } from '#shared/tasks/task-recovery.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import { createAnswerActions } from './answer-actions.ts';
 
@@ -136,3 +137,16 @@ test('after an answer by way of the website, the app that was missing can be con
     { action: 'connect_mcp', provider: 'Jira' },
   ]);
 });
+
+test.each([
+  ['provider_authentication_required', { authorizationUrl: 'https://a.example/' }],
+  ['provider_login_required', { authorizationUrl: 'https://a.example/' }],
+  ['browser_login_required', { command: 'open https://a.example/' }],
+] as const)(
+  'a sign-in to an app has a tab of its own, which leads back to the task, and one on a page stays there: %s',
+  (reason, way) => {
+    const asked = { service: 'Atlassian', url: 'https://a.example/', command: 'Which issues are mine?' };
+    const recovery = createAuthorizationRecovery({ ...asked, state: 'reconnect' });
+    expect(actions.answerActionsForExecution({ reason, recovery })[0]).toMatchObject(way);
+  },
+);

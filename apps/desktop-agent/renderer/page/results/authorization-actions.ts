@@ -3,7 +3,7 @@ import { GOOGLE_PERMISSIONS, type GooglePermission } from '#shared/integrations/
 import type { AuthorizationRecovery } from '#shared/tasks/task-recovery.ts';
 import type { MessageAction } from '../../contracts/tasks/conversation/conversation.ts';
 import type { TaskResult } from '../../contracts/tasks/task-turn.ts';
-import { isPageSignIn } from '../workspace/sign-in-pages.ts';
+import { isAppSignIn, isPageSignIn } from '../workspace/sign-in-pages.ts';
 
 const CALENDAR_LOGIN = 'google_calendar_login_required';
 export const CONNECT_CALENDAR = 'Connect Calendar';
@@ -94,7 +94,8 @@ function authorizationAction(
   openCommand: (target: string) => string,
 ): MessageAction {
   const wanted = execution?.authorizationMode;
-  if (mode === 'external' || wanted === 'browser') {
+  // In the task's own tab a sign-in to an app would take the task's place, and end without a way back.
+  if (mode === 'external' || wanted === 'browser' || isAppSignIn(execution)) {
     const authorizationMode = wanted === 'external' || wanted === 'browser' ? wanted : undefined;
     return { label, primary: true, authorizationUrl: url, authorizationMode };
   }
