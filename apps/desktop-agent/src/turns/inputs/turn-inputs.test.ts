@@ -115,6 +115,18 @@ test('who corrects a code on a card tells a secret, also where an app had told t
   expect(told.join()).toContain('no, it is hidden-secret-');
 });
 
+test('so does who corrects it once the card is decided', async () => {
+  const { ask } = await openTestTurn();
+  const shown = { approvalPreview: { fields: [{ label: 'Gate code', value: '4417' }] } };
+  const messages = [
+    { role: 'user', text: 'Tell Ben how to get in' },
+    { role: 'assistant', text: 'Review it.', decision: { text: 'Approved by you', shown } },
+    { role: 'assistant', text: 'Ben has the message.' },
+  ];
+  await ask({ message: 'no, it is 4483', messages });
+  expect(redactKeptText('no, it is 4483', threadId)).toBe('no, it is [redacted]');
+});
+
 test('a Jira credential typed for a waiting task lets that task begin anew', async () => {
   const { ask, core, services } = await openTestTurn();
   const thread = services.threadStates.beginTurn(threadId, streamTurnId);
