@@ -67,7 +67,7 @@ export function createResultApplication(page: TaskExecutionCollaborators, parts:
       awaitingLogin: waitingForLogin,
       workflowTeaching: waitingForWorkflowRecording,
     });
-    const result = withCommand(given);
+    const result = withCommand(given, session.snapshot().currentTaskCommand);
     const { execution } = result;
     session.patch({ currentExecution: executionOf(result) });
     if (execution?.personalAgentDraftId) showDraftHeader();
@@ -179,8 +179,11 @@ export function createResultApplication(page: TaskExecutionCollaborators, parts:
   return Object.freeze({ renderResult });
 }
 
-function withCommand(result: TaskResult): TaskResult {
-  const { execution, executableCommand } = result;
+/** The result with the request that brought it about. What has failed can be tried again with the last one. */
+function withCommand(result: TaskResult, lastRequest: string): TaskResult {
+  const { execution, status } = result;
+  const hasFailed = execution?.ok === false && status !== 'needs_input';
+  const executableCommand = result.executableCommand || (hasFailed && lastRequest);
   if (!execution || execution.executableCommand || !executableCommand) return result;
   return { ...result, execution: { ...execution, executableCommand } };
 }

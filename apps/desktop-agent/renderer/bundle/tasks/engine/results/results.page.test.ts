@@ -157,6 +157,18 @@ it.each<[string, TaskResult, string, string, string[]]>([
   expect(surfaceState('taskComposer').get('command').placeholder).toBe(placeholder);
 });
 
+it('offers a failed task’s request again, also where only a step of it has failed', () => {
+  const { engine, page, session } = openTestEngine(() => null);
+  const answerActionsForExecution = vi.fn(() => []);
+  Object.assign(page.resultFormat, { answerActionsForExecution });
+  session.patch({ currentTaskCommand: 'Move card 12, then tell me what is left' });
+  const reason = 'provider_action_failed';
+  engine.renderResult({ ok: false, status: 'blocked', execution: { ok: false, reason } });
+  expect(answerActionsForExecution).toHaveBeenLastCalledWith(
+    expect.objectContaining({ executableCommand: 'Move card 12, then tell me what is left' }),
+  );
+});
+
 it('keeps the question with which an app’s connection begins', () => {
   const { engine, page } = openTestEngine(() => null);
   engine.renderResult(waiting({ action: 'mcp_connection_input' }, { assistantMessage: 'Choose a way.' }));
