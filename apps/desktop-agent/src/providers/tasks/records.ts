@@ -1,6 +1,7 @@
 // What a task in a connected app answers with.
 
 import { BRAND_NAME } from '#shared/brand-config.ts';
+import { isOneOf } from '#shared/checks.ts';
 import type { ProviderConnection } from '#shared/providers/connection.ts';
 import type { ProposedCall } from '#shared/providers/contract.ts';
 import type { ProviderPlan } from '#shared/providers/plan.ts';
@@ -13,7 +14,7 @@ import type { ApprovalPreview } from '#shared/turns/proposal.ts';
 import type { AgentTurnResult, PlanStep } from '#shared/turns/result.ts';
 import { googleWorkspaceAccessRequest } from '../../integrations/contract.ts';
 import { pendingTaskForExecution } from '../../turns/results/waiting-task.ts';
-import { tookTooLong } from '../client/failures.ts';
+import { httpStatusOf, tookTooLong } from '../client/failures.ts';
 import { providerDisplayLabel } from '../display-label.ts';
 import { forbiddenInWords } from './tools/results.ts';
 import type { ProviderTurn } from './types.ts';
@@ -158,8 +159,10 @@ function proposedCall(service: string, plan: ProviderPlan): ProposedCall {
 
 /** Says of a read that gave nothing what is known of the reason. */
 export function noResult(app: string, error?: unknown): string {
+  const isBusy = isOneOf(httpStatusOf(error), [429, 503]);
   const what =
     forbiddenInWords(error) ||
+    (isBusy && 'is too busy to answer right now') ||
     (tookTooLong(error) ? 'took too long to answer' : 'did not return a usable result');
   return `${app} ${what}. Nothing else was attempted.`;
 }

@@ -163,6 +163,17 @@ test.each([
   });
 });
 
+test.each([429, 503])('a question for which an app is too busy says so: %d', async (status) => {
+  const tasks = await openTestTasks({ tools });
+  tasks.server.interfere('tools/call', (response) =>
+    response.writeHead(status, { 'retry-after': '2' }).end(),
+  );
+  tasks.plan(call('list_notes'));
+  expect((await tasks.execute('read')).message).toBe(
+    'Notes is too busy to answer right now. Nothing else was attempted.',
+  );
+});
+
 test('a server that is down when its sign-in is looked for is told as down', async () => {
   const tasks = await openTestTasks({ tools });
   tasks.internet.serve('mcp.example.com', (_request, response) => response.writeHead(503).end());
