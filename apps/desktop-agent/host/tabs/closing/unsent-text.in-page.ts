@@ -15,6 +15,8 @@ export interface UnsentTextWorld {
   __orvantaHoldsUnsentText?: (end: DocumentEnd) => boolean;
   /** For whoever is about to write there in the person's place. */
   __orvantaNoteWriting?: (element: HTMLElement) => void;
+  /** For whoever has seen that the page has put another text there. */
+  __orvantaForgetWriting?: (element: HTMLElement) => void;
   /** For whoever has seen that the site has taken what stands there now. */
   __orvantaNoteSaved?: (element: HTMLElement) => void;
 }
@@ -204,6 +206,7 @@ export function noteUnsentText(
   (globalThis as UnsentTextWorld).__orvantaNoteWriting = (element) => {
     if (!typedInto.has(element)) note(element, textIn(element));
   };
+  (globalThis as UnsentTextWorld).__orvantaForgetWriting = (element) => typedInto.delete(element);
   (globalThis as UnsentTextWorld).__orvantaNoteSaved = (element) => saved.set(element, textIn(element));
 
   function holds(end: DocumentEnd): boolean {

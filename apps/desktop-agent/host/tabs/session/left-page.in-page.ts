@@ -190,6 +190,13 @@ export function tellWhatIsLeft(
   const entered = new Map<Field, EnteredText>();
   /** How often somebody has gone on within the document. */
   let views = 0;
+  /**
+   * What stood in the changed fields when somebody went on within the document. Until the next press only the page
+   * changes that, for what it shows now.
+   */
+  const atStep = new Map<Field, string>();
+  /** Whether a text that is to be put back belongs to another view than the present one. */
+  let isElsewhere = (_left: LeftField) => false;
   /** Choices that were put back, with what stood there. The page's own values may still be on their way. */
   const chosenAgain = new Map<Field, { readonly left: LeftField; readonly former: string }>();
   const takenBack = new WeakSet<LeftField>();
@@ -286,7 +293,21 @@ export function tellWhatIsLeft(
     });
   }
 
+  /** Forgets the fields that the page has taken for its next view: what stands there is no longer the person's. */
+  function forgetTaken(): void {
+    for (const [field, state] of atStep) {
+      if (signsOf(field) === state) continue;
+      for (const known of [atStep, chosen, changedFields, entered, titles, surroundings, siteHas, sentByPage])
+        known.delete(field);
+      (globalThis as LeftPageWorld).__orvantaForgetWriting?.(field);
+    }
+  }
+
+  /** An editor that is out of sight has no lines. */
+  const signsOf = (field: Field) => stateOf(field).replace(/\s/g, '');
+
   function remember(): void {
+    forgetTaken();
     for (const field of changedFields.keys()) if (!field.isConnected) changedFields.delete(field);
     for (const [field, before] of chosen) changedFields.set(field, before);
     for (const [field, before] of typedInto)
@@ -308,7 +329,8 @@ export function tellWhatIsLeft(
     remember();
     const wanted = new Set([...changedFields.keys()].filter(isKept));
     const fields: LeftField[] = [];
-    const awaited = writing ? [writing.left, ...missing] : [...missing];
+    const awaited = missing.filter((left) => !isElsewhere(left));
+    if (writing) awaited.unshift(writing.left);
     let letters = 0;
     for (const [kind, alike] of wanted.size > 0 ? places.byKind() : []) {
       for (const [place, field] of alike.entries()) {
@@ -445,6 +467,11 @@ export function tellWhatIsLeft(
     if (!(field instanceof HTMLElement) || !(event.isTrusted || isSetAtOnce(event, field))) return;
     // The page has just been told of what was put back there.
     if (!event.isTrusted && entered.get(field)?.left.value === stateOf(field)) return;
+    if (atStep.has(field) && event.type === 'beforeinput') {
+      forgetTaken();
+      (globalThis as LeftPageWorld).__orvantaNoteWriting?.(field);
+    }
+    atStep.delete(field);
     noteSurroundings(field);
     noteUse(field, true);
     if (!isEditor(field)) entered.delete(field);
@@ -592,10 +619,25 @@ export function tellWhatIsLeft(
   /**
    * Notes a step within the document: what was written in one view of an application may be gone in the next.
    */
-  function goingOn({ navigationType }: NavigateEvent): void {
+  function goingOn({ navigationType, destination }: NavigateEvent): void {
     if (navigationType === 'replace') return;
     tell();
+    if ([location.href, destination.url].every(isPlaceInPage)) return;
     views += 1;
+    atStep.clear();
+    for (const field of changedFields.keys()) atStep.set(field as Field, signsOf(field as Field));
+    // What the page doesn't know of stays behind.
+    for (const [field, former] of shown as Map<HTMLInputElement, string>)
+      if (missing.some(({ value }) => value === field.value)) field.value = former;
+    shown.clear();
+    tellSoon();
+  }
+
+  /** Whether an address leads to a part of this very page, as in a table of contents. */
+  function isPlaceInPage(address: string): boolean {
+    const [page, place = ''] = address.split('#');
+    const [id] = new URLSearchParams(place).keys();
+    return page === location.href.split('#')[0] && (!id || document.getElementById(id) !== null);
   }
 
   function submitted(event: Event): void {
@@ -811,7 +853,7 @@ export function tellWhatIsLeft(
 
   function putAgain(field: Field): boolean {
     const text = entered.get(field);
-    if (!text || isEditor(field) || field.value !== text.former) return false;
+    if (!text || text.view !== views || isEditor(field) || field.value !== text.former) return false;
     field.value = text.left.value;
     return true;
   }
@@ -845,6 +887,8 @@ export function tellWhatIsLeft(
     // Most often they lead to another tab.
     const isModifier = event instanceof KeyboardEvent && /^(?:Alt|Control|Meta|Shift)/.test(event.key);
     if (!event.isTrusted || isModifier) return;
+    forgetTaken();
+    atStep.clear();
     const isFirst = pressedAt === 0;
     pressedAt = Date.now();
     returnKeyboard();
@@ -1114,8 +1158,12 @@ export function tellWhatIsLeft(
   function putBack({ fields, scrolled, parts }: LeftDocument, waits: (field: Field) => boolean): void {
     const until = Date.now() + PUT_BACK_WITHIN_MS;
     const reached = new Map<string, number>();
+    const [view, address] = [views, location.href];
     let [isThere, isLate] = [false, false];
     wantedWhenPressed = undefined;
+    // An entry of a list that has words of its own is the same one under any address.
+    isElsewhere = ({ around }) => views !== view && location.href !== address && !around?.alone;
+    navigation.addEventListener('navigate', goingOn);
     missing = fields.filter((left) => !left.replaced);
     awaitedParts = parts;
     putBackNow = putBackMissing;
@@ -1123,9 +1171,11 @@ export function tellWhatIsLeft(
     function putBackMissing(): void {
       clearTimeout(nextPutBack);
       const isOver = Date.now() >= until;
+      forgetTaken();
       findTakenBack();
       const find = missing.length > 0 ? places.finder() : () => undefined;
       missing = missing.filter((left) => {
+        if (isElsewhere(left)) return true;
         // Later only into an entry that has the same words, or under the same title.
         const around = isOver && left.around ? { ...left.around, alone: false } : left.around;
         const field = find({ ...left, around });
@@ -1143,7 +1193,7 @@ export function tellWhatIsLeft(
         const isChosen = !start && isChoice(field) && isBroughtBack(field, left);
         if (!start && !isChosen) {
           // The text that the page itself puts there may still be on its way.
-          const isAwaited = Boolean(left.before) && !isChanged(field) && !isOver;
+          const isAwaited = !isOver && (atStep.has(field) || (Boolean(left.before) && !isChanged(field)));
           if (isSettled || !isAwaited) tellOfLost(field, left);
           return isAwaited;
         }

@@ -128,6 +128,8 @@ interface TabPages {
   readonly past: Map<number, LeftPage>;
   /** The place of the present page. */
   at: number;
+  /** What a page has told before anybody knew its place in the history. */
+  readonly early: Map<string, LeftDocument>;
 }
 
 export interface LeftPages {
@@ -186,6 +188,7 @@ export function createLeftPages(parts: {
       awaited: new Set(),
       past: new Map(),
       at: -1,
+      early: new Map(),
     };
     pagesOf.set(id, entry);
     return entry;
@@ -193,6 +196,7 @@ export function createLeftPages(parts: {
 
   function losesPage(tab: Pick<Tab, 'id'>): void {
     const entry = pagesOf.get(tab.id);
+    entry?.early.clear();
     if (!entry?.present) return;
     const page = presentIn(entry, entry.present);
     entry.lost = [page];
@@ -378,6 +382,12 @@ export function createLeftPages(parts: {
         comeBack(tab);
       } else entry.past.delete(entry.at);
     });
+    for (const event of ['committed', 'navigated-in-page'] as const)
+      tab.view.on(event, () => {
+        const early = [...(pagesOf.get(tab.id)?.early ?? [])];
+        pagesOf.get(tab.id)?.early.clear();
+        for (const [place, left] of early) told(tab, place, left);
+      });
     tab.view.on('embedded-went-on', () => {
       const entry = pagesOf.get(tab.id);
       if (entry?.present) entry.at = placeInHistory(tab);
@@ -458,6 +468,8 @@ export function createLeftPages(parts: {
     const lost = entry?.lost.find((one) => one.url === url);
     const left = lost ?? (entry && pastPage(entry, url));
     if (!entry || !left) return;
+    // The page tells anew of everything.
+    entry.early.clear();
     if (lost) entry.lost = [];
     // A site may have led the tab away from it and here again, to another place.
     for (const [at, page] of entry.past) if (page === left) entry.past.delete(at);
@@ -484,6 +496,11 @@ export function createLeftPages(parts: {
     if (isProtectedAuthenticationUrl(tab.currentUrl)) return;
     const url = addressOf(tab.currentUrl);
     const entry = entryOf(tab);
+    // On a busy machine a page is at its next address for a while before the engine tells its place.
+    if (entry.present && entry.present.url !== url) {
+      entry.early.set(place, left);
+      return;
+    }
     // It hasn't got back yet what it is to tell of.
     if (entry.lost.some((lost) => lost.url === url) || entry.awaited.has(place) || pastPage(entry, url))
       return;
