@@ -227,10 +227,13 @@ test('keys that an agent presses in a hidden page command nothing', () => {
   expect(done).toEqual([]);
 });
 
-test('a key that a busy page tells of when the person has gone on to another tab does not close that one', () => {
-  const { done, press } = open('linux');
-  press('control+w', false, true);
-  expect(done).toEqual([]);
+test('a key that a page tells of when the keyboard has left it closes the card that it is for, and no other tab', () => {
+  const { done, press, router } = open('linux', { inCard: true });
+  const run = () => done.push(['close card']);
+  router.addShortcut({ chords: [{ key: 'Escape' }], isForCard: true, take: () => 'after-page', run });
+  router.refreshKeys();
+  for (const keys of ['control+w', 'Escape']) press(keys, false, true);
+  expect(done).toEqual([['close card']]);
 });
 
 test('a command has its menu item and its key only once an area offers it', () => {

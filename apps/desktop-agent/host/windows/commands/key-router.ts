@@ -34,6 +34,8 @@ export interface Shortcut {
   readonly leadsAway?: boolean;
   /** Whoever presses it several times in a row goes on at once, and not only when that view is there. */
   readonly repeats?: boolean;
+  /** It concerns the card that it is pressed in, also when the host hears of it only after the keyboard has left that. */
+  readonly isForCard?: boolean;
   run(origin: KeyOrigin, press: KeyPress): unknown;
 }
 
@@ -114,7 +116,8 @@ export function createKeyRouter(parts: {
     if (!shortcut || !(press.taken || shortcut.take === 'with-page')) return;
     workspace.activateWorkspaceWindow(origin.window);
     // Nobody who has gone on to another tab meanwhile wants that one closed.
-    const run = () => (press.isOutdated ? undefined : shortcut.run(origin, press));
+    const isOver = press.isOutdated && !shortcut.isForCard;
+    const run = () => (isOver ? undefined : shortcut.run(origin, press));
     const covering = shortcut.leadsAway && origin.tab?.htmlFullscreenWindow ? origin.tab.view : undefined;
     const done = runCommand(covering ? () => uncover(covering).then(run) : run);
     if (shortcut.leadsAway && press.taken) void done.then(() => runCommand(() => view.returnTyping()));

@@ -76,10 +76,11 @@ export function followTabs(
       await active()?.panel.giveKeyboard(view);
     },
   });
-  // What is typed next is meant for the text again.
+  // What is typed next is meant for the text again. After a press in the panel the keyboard is on its way there already.
   windows.addShortcut({
     chords: [{ key: 'Escape' }],
     leadsAway: true,
+    isForCard: true,
     take: ({ view }) => (isPanel(view) ? 'after-page' : undefined),
     run: () => active()?.panel.close(),
   });

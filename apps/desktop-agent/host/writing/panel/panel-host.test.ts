@@ -6,7 +6,7 @@ import { createWritingPanelHost } from './panel-host.ts';
 /** A window with the panel over a page, and the keyboard in one of the two. */
 async function openPanel() {
   const bounds = { x: 0, y: 0, width: 400, height: 300 };
-  const window = { page: { state: { focused: false } }, state: {} } as unknown as ShellWindow;
+  const window = { state: {} } as { state: object; page?: ReturnType<typeof view> };
   let holder: object | undefined;
   function view() {
     const own = { visible: false, bounds };
@@ -36,11 +36,12 @@ async function openPanel() {
     };
     return made;
   }
-  const [panel, page] = [view(), view()];
+  const [panel, page, ui] = [view(), view(), view()];
+  window.page = ui;
   const host = createWritingPanelHost({
     views: { create: async () => panel as unknown as PageView },
     frontendUrl: () => 'http://ui.test/',
-    currentWindow: () => window,
+    currentWindow: () => window as unknown as ShellWindow,
     selectedIn: () => undefined,
     created() {},
   });
@@ -52,7 +53,7 @@ async function openPanel() {
     return true;
   };
   give(panel);
-  return { host, panel, page, give, asView: page as unknown as PageView };
+  return { host, panel, page, ui, give, asView: page as unknown as PageView };
 }
 
 test('whoever types while a text still goes in has it in the page afterwards', async () => {
@@ -66,6 +67,15 @@ test('whoever types while a text still goes in has it in the page afterwards', a
   work.resolve();
   await vi.waitFor(() => expect(panel.state.visible).toBe(false));
   expect(page.receiveTyping).toHaveBeenCalledOnce();
+});
+
+test('what is typed as a press in the panel gives the keyboard back is for the text, or for where the person has gone', async () => {
+  const { host, page, ui, give, asView } = await openPanel();
+  host.returnKeyboard(asView);
+  expect(page.receiveTyping).toHaveBeenCalledOnce();
+  give(ui);
+  host.hidePanel(asView);
+  expect([page, ui].map(({ receiveTyping }) => receiveTyping.mock.calls.length)).toEqual([1, 1]);
 });
 
 test('the panel keeps the keyboard until a busy page has taken it', async () => {

@@ -114,12 +114,14 @@ export function createWritingPanelHost(parts: {
     // Nothing is drawn there any more, and it must not be in the way of a click.
     panel.setBounds({ ...panel.state.bounds, width: 1, height: 1 }).catch(() => {});
     await untilKeyboardLeaves(panel, work);
-    // Whoever has gone elsewhere meanwhile stays there.
-    const goneTo = [window.page, selectedIn(window)?.view].find((one) => one?.state.focused);
-    if (receiver === to) await (goneTo ?? to).receiveTyping().catch(report);
+    if (receiver === to) await (goneTo(window) ?? to).receiveTyping().catch(report);
     given.resolve();
     await kept;
   }
+
+  /** Whoever has gone elsewhere from the panel stays there. */
+  const goneTo = (window: ShellWindow) =>
+    [window.page, selectedIn(window)?.view].find((one) => one?.state.focused);
 
   async function hide(panel: PageView, handOver: Promise<unknown>): Promise<void> {
     await untilKeyboardLeaves(panel, handOver);
@@ -160,9 +162,10 @@ export function createWritingPanelHost(parts: {
       if (!view || view.state.closed) return;
       // Keys would go on to a panel that nobody sees.
       const isAwaited = keyboardTo && work && view.state.focused;
+      const receives = keyboardTo && (goneTo(view.window) ?? keyboardTo);
       const handOver = isAwaited
         ? giveAfter(work, view, keyboardTo)
-        : (keyboardTo?.receiveTyping() ?? (view.state.focused && view.window.page.focus()));
+        : (receives?.receiveTyping() ?? (view.state.focused && view.window.page.focus()));
       hide(view, Promise.resolve(handOver)).catch(() => {});
     },
     async focusPanel(drawn) {
@@ -175,7 +178,8 @@ export function createWritingPanelHost(parts: {
         await made.receiveTyping(undefined, drawn).catch(report);
     },
     returnKeyboard(to) {
-      if (view?.state.focused && !to.state.closed) to.focus().catch(() => {});
+      // Whoever closes the panel and types on in this moment has yet to find all of it there, in order.
+      if (view?.state.focused && !to.state.closed) to.receiveTyping().catch(() => {});
     },
     tell<Name extends keyof WritingPanelNotices>(name: Name, notice?: WritingPanelNotices[Name]) {
       void chosen.then(() => {
