@@ -2,6 +2,7 @@ import type { BrowserContext, ElementHandle, Locator, Page } from 'playwright-co
 import type { ToolArguments } from '#shared/browser/tool-arguments.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import { coverOf, DRAWN_LIST, FIELD_IN_USE } from '../evidence/action-error.ts';
+import { changeText } from '../targets/change-text.ts';
 import { chooseInList } from '../targets/choose-in-list.ts';
 import { wasEnteredSince } from '../targets/field-state.in-page.ts';
 import { releaseHandles } from '../targets/handles.ts';
@@ -130,6 +131,7 @@ export function clickTarget(page: Page, reference: string, { text, select = fals
 
 /** A locator that belongs to the call during which it was made, however long the server keeps it. */
 function gatedLocator(locator: Locator, call: ToolCall | null): Locator {
+  const page = locator.page();
   function owningCall(): ToolCall {
     if (!call) throw new Error('Browser action has no owning call.');
     call.signal.throwIfAborted();
@@ -144,6 +146,14 @@ function gatedLocator(locator: Locator, call: ToolCall | null): Locator {
     if (await locator.evaluate(wasEnteredSince, owner.seenAt, brief(options))) throw new Error(FIELD_IN_USE);
     owner.dispatched = true;
   }
+  async function changeIn(text: string, write?: (words: string) => Promise<void>, options: object = {}) {
+    const editor = await locator.elementHandle(brief(options));
+    try {
+      return editor !== null && (await changeText(page, editor, text, write));
+    } finally {
+      await releaseHandles([editor]);
+    }
+  }
 
   return overlay(locator, {
     describe: (description) => gatedLocator(locator.describe(description), call),
@@ -152,12 +162,12 @@ function gatedLocator(locator: Locator, call: ToolCall | null): Locator {
       if ((await locator.count()) === 0) throw new Error('The element is gone.');
       return locator;
     },
-    ariaSnapshot: async (options) =>
-      withoutSensitiveValues(locator.page(), await locator.ariaSnapshot(options)),
+    ariaSnapshot: async (options) => withoutSensitiveValues(page, await locator.ariaSnapshot(options)),
     async fill(value, options) {
       const kind = await kindOfEditor(options);
       await leaveToPerson(options);
       if (kind === 'drawn') await locator.press(SELECT_ALL, brief(options));
+      if (kind === 'rich' && (await changeIn(value, undefined, options))) return;
       if (await locator.evaluate(fillBeside, { text: value }, brief(options))) return;
       return locator.fill(value, brief(options));
     },
@@ -167,14 +177,18 @@ function gatedLocator(locator: Locator, call: ToolCall | null): Locator {
       const kind = isEditable ? await kindOfEditor(options) : null;
       if (isEditable) await leaveToPerson(options);
       if (kind === 'rich' && text) {
+        // A part of an editor can't have the focus itself.
+        async function press(words: string): Promise<void> {
+          if (!words) await page.keyboard.press('Delete');
+          for (const letter of words) {
+            owningCall().signal.throwIfAborted();
+            await page.keyboard.type(letter, options);
+          }
+        }
+        if (await changeIn(text, press, options)) return;
         // The first letter takes the place of the rest. Emptied before, some editors hear no letter any more.
         await locator.selectText(brief(options));
-        // A part of an editor can't have the focus itself.
-        for (const letter of text) {
-          owningCall().signal.throwIfAborted();
-          await locator.page().keyboard.type(letter, options);
-        }
-        return;
+        return press(text);
       }
       if (kind === 'drawn') await locator.press(SELECT_ALL, brief(options));
       if (isEditable && !(kind === 'drawn' && text)) await locator.fill('', brief(options));
@@ -216,10 +230,7 @@ function gatedLocator(locator: Locator, call: ToolCall | null): Locator {
         });
       } finally {
         // A drag that failed halfway would leave the button down.
-        await locator
-          .page()
-          .mouse.up({ button: 'left' })
-          .catch(() => {});
+        await page.mouse.up({ button: 'left' }).catch(() => {});
       }
     },
   });

@@ -130,6 +130,59 @@ export function selectText(element: Element, passage: string | null): void {
   selection?.addRange(range);
 }
 
+/**
+ * Selects a stretch of an editor's text. False where that can't be done. Signs are counted: blank space and lines may be
+ * written otherwise than they are shown.
+ */
+export function selectStretch(
+  editor: HTMLElement,
+  { text, start, end }: { readonly text: string; readonly start: number; readonly end: number },
+): boolean {
+  const selection = getSelection();
+  if (!selection) return false;
+  const signsIn = (some: string) => some.replace(/\s/g, '');
+
+  function goTo(place: number): void {
+    const before = text.slice(0, place);
+    // There the first sign tells the line: what stands between two lines differs with the editor.
+    const beginsLine = before.endsWith('\n') && /\S/.test(text.charAt(place));
+    selection?.collapse(editor, 0);
+    let left = signsIn(before).length + (beginsLine ? 1 : 0);
+    const nodes = document.createTreeWalker(editor, NodeFilter.SHOW_TEXT);
+    while (left > 0 && nodes.nextNode()) {
+      const signs = [...(nodes.currentNode.nodeValue ?? '').matchAll(/\S/g)];
+      const last = signs[left - 1];
+      if (last) selection?.collapse(nodes.currentNode, last.index + (beginsLine ? 0 : 1));
+      left -= signs.length;
+    }
+    const blanks = beginsLine ? 0 : before.length - before.trimEnd().length;
+    for (let blank = 0; blank < blanks; blank++) selection?.modify('move', 'forward', 'character');
+  }
+
+  editor.closest<HTMLElement>('[contenteditable]')?.focus();
+  goTo(start);
+  const { anchorNode, anchorOffset } = selection;
+  goTo(end);
+  const { focusNode, focusOffset } = selection;
+  if (!anchorNode || !focusNode) return false;
+  selection.setBaseAndExtent(anchorNode, anchorOffset, focusNode, focusOffset);
+  return signsIn(String(selection)) === signsIn(text.slice(start, end));
+}
+
+/** Whether an editor shows a text, maybe after a moment. */
+export async function comesToHold(
+  linesInEditor: (editor: HTMLElement) => string,
+  editor: HTMLElement,
+  text: string,
+): Promise<boolean> {
+  const signsIn = (some: string) => some.replace(/\s/g, '');
+  for (let look = 0; look < 10; look++) {
+    if (signsIn(linesInEditor(editor)) === signsIn(text)) return true;
+    await new Promise((resolve) => setTimeout(resolve, 50));
+  }
+  return false;
+}
+
 /** Resolves once the page has been still for a moment, or is one that never is. */
 export function comeToRest(): Promise<void> {
   const QUIET_MS = 350;

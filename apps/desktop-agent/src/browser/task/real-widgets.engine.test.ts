@@ -196,6 +196,27 @@ test.for(['quill', 'tinymce in the page'] as const)(
   },
 );
 
+test.for(['quill', 'trix', 'lexical', 'draft'] as const)(
+  '%s keeps its links, lists and bold words when some of its words change and a line comes',
+  async (name, { skip }) => {
+    skip(!editorPeers[name].folder, 'The editor could not be installed.');
+    const letter =
+      `<h1>Plan</h1><p>Meet <a href="https://ben.test/">Ben</a> at <strong>noon</strong> in the garden.</p>
+      <ul><li>tea</li><li>cake</li></ul>`.replace(/\n\s*/, '');
+    await using tab = await tabs.open(await editorPage(name, [], letter));
+    const read = () => tab.page.evaluate<string>('(globalThis.markupOfModel ?? globalThis.textOfModel)?.()');
+    const before = (await vi.waitUntil(read)).replaceAll('&nbsp;', ' ');
+    const change = (text: string, added: string) =>
+      text.replace('Meet', 'See').replace('garden', 'kitchen').replace('cake', added);
+    const { snapshot } = await collectSurroundings(tab.page, await tab.session.call('browser_snapshot'));
+    const [{ target, value } = { target: '', value: '' }] = await collectMCPFieldState(tab.page, snapshot);
+    await tab.session.call('browser_type', { target, text: change(value, 'cake\nmilk') });
+    // Some make an item of the new line, others a line of the last one.
+    const after = async () => (await read()).replaceAll('&nbsp;', ' ').replace(/cake.+milk/s, 'cake, milk');
+    await vi.waitFor(async () => expect(await after()).toBe(change(before, 'cake, milk')));
+  },
+);
+
 test('codemirror 5 holds only the new text where one stood, set with other fields', async ({ skip }) => {
   skip(!editorPeers['codemirror 5'].folder, 'The editor could not be installed.');
   const setFields: Move = (_, { snapshot }) => {

@@ -1,0 +1,44 @@
+import type { ElementHandle, Page } from 'playwright-core';
+
+import { linesInEditor } from '#shared/browser/editor-lines.in-page.ts';
+import { createTextMeasures } from '#shared/writing/text-measures.in-page.ts';
+import { comesToHold, selectStretch } from '../session/targets.in-page.ts';
+import { withHelper } from './shown.in-page.ts';
+
+/**
+ * Makes another text of a rich one as a person does, only where the two differ: what is written anew has lost its links,
+ * lists and headings. `write` puts words in the place of what is selected. False where nothing stays, or where the editor
+ * has taken it otherwise.
+ */
+export async function changeText(
+  page: Page,
+  editor: ElementHandle,
+  text: string,
+  write = (words: string) => writeAtOnce(page, editor, words),
+): Promise<boolean> {
+  const field = editor as ElementHandle<HTMLElement>;
+  const before = (await field.evaluate(linesInEditor)).replaceAll('\u00A0', ' ');
+  const changes = createTextMeasures().differences(before, text);
+  const isWhole = changes.some(({ start, end }) => !`${before.slice(0, start)}${before.slice(end)}`.trim());
+  if (isWhole) return false;
+  // From the end, so that the words before are still where they were.
+  for (const { start, end, newStart, newEnd } of changes.toReversed()) {
+    if (!(await field.evaluate(selectStretch, { text: before, start, end }))) return false;
+    await write(text.slice(newStart, newEnd));
+  }
+  return field.evaluate(withHelper(linesInEditor, comesToHold), text);
+}
+
+/** An editor that hears of a selection and of line breaks only by keys. */
+const HEARS_KEYS = '.public-DraftEditor-content';
+
+async function writeAtOnce({ keyboard }: Page, editor: ElementHandle, words: string): Promise<void> {
+  const hearsKeys = await editor.evaluate((field, names) => (field as Element).matches(names), HEARS_KEYS);
+  if (hearsKeys) await keyboard.press('Shift');
+  if (!words) return keyboard.press('Delete');
+  // Many others take a line break only by itself.
+  for (const part of words.split(/(\n)/).filter(Boolean)) {
+    if (part === '\n' && hearsKeys) await keyboard.press('Shift+Enter');
+    else await keyboard.insertText(part);
+  }
+}
