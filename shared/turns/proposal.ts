@@ -171,6 +171,8 @@ export const APPROVED = 'Approved by you';
 export const DISCARDED = 'Discarded';
 export const NOT_COMPLETED = 'Approved, but not completed';
 export const NOT_CONFIRMED = 'Result unconfirmed';
+/** Of a step that the person has done themselves. */
+export const DONE_YOURSELF = 'Done by you';
 
 /** Said of a step that is asked for once more, when nobody knows what came of it before. */
 export const MAY_HAVE_RUN = 'An earlier attempt may have gone through. Check before you approve.';

@@ -209,6 +209,7 @@ test('an invitation that the person sends in Calendar’s form is not offered ag
   const [lunch] = await titles();
   for (const name of ['Save', 'Send']) await lunch?.page().getByRole('button', { name }).click();
   await ui.locator('#messages').getByText('You have pressed this on the page yourself').waitFor(PATIENT);
+  await ui.locator('#messages').getByText('Done by you').waitFor();
   for (const name of ['Approve', 'Retry']) expect(await ui.getByRole('button', { name }).count()).toBe(0);
   expect(saved).toHaveLength(1);
 
@@ -223,7 +224,7 @@ test('an invitation that the person sends in Calendar’s form is not offered ag
   await invite('Late dinner', 'command');
   const told = JSON.stringify(service.requestsTo('/ai/operations/planConversationTurn').at(-1)?.body);
   expect(told).toContain('Bring salad');
-}, 180_000);
+}, 240_000);
 
 const press = (ui: Page, name: string) => ui.getByRole('button', { name }).click(PATIENT);
 

@@ -381,6 +381,24 @@ test.each([
   expect(message?.includes('already sent this invitation yourself')).toBe(isSent);
 });
 
+test.each([
+  ['another invitation', 'send_calendar_invite', 1],
+  ['something else, perhaps there', 'sandboxed_browser_steps', 2],
+] as const)(
+  'where %s waits, an invitation is filled in beside its conversation or not',
+  async (_, action, pages) => {
+    google.answer(`${CALENDAR}r/eventedit`, EVENT_FORM);
+    // As a tab that was closed and opened again: nobody knows its page.
+    await google.visit(`${CALENDAR}r/eventedit`);
+    const { run } = await openApps();
+    const waiting = [{ waitingId: '1', task: { action } }];
+    const invitation = { title: 'Lunch', startsAt: '2027-04-01 12:00', attendees: 'bob@example.com' };
+    const turn = { threadId: 'thread-1', waiting };
+    await run('send_calendar_invite', { ...invitation, durationMinutes: 60 }, turn);
+    expect(google.runtime.context.pages()).toHaveLength(pages);
+  },
+);
+
 test('an invitation is planned anew from what the person has made of it in its form', async () => {
   google.answer(`${CALENDAR}r/eventedit`, EVENT_FORM);
   const { run, forms } = await openApps();

@@ -140,7 +140,8 @@ export function createSendInvite(tools: SendInviteTools): ExecuteAction {
     if (!page) return null;
     // Any other step may wait for its approval on that page.
     const mayLeave = waiting?.every((one) => retainedTask(one.task)?.action === SEND_INVITE);
-    const isFree = forms.of(page)?.isLeft || (waiting?.length === 0 && showsCalendar(page));
+    const form = forms.of(page);
+    const isFree = form ? form.isLeft || waiting?.length === 0 : showsCalendar(page);
     return mayLeave && isFree && !(await holdsOwnWords(page)) ? page : null;
   }
 

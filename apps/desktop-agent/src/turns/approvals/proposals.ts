@@ -604,7 +604,11 @@ export function createProposals(options: ProposalsOptions): Proposals {
       await open();
       const waiting = threads.get(threadId)?.proposals.filter(isWaiting) ?? [];
       const ended = task ? waiting.filter(belongsTo(task)) : waiting;
-      const onPages = ended.filter(({ step }) => step.plans.sandboxPlan?.mcpApproval);
+      // Refusing an invitation leaves its form as it is, and there is nothing to say of that.
+      const onPages = ended.filter(
+        ({ step: { plans, permission } }) =>
+          plans.sandboxPlan?.mcpApproval && permission.action !== 'send_calendar_invite',
+      );
       for (const proposal of ended) await end(proposal, state);
       return onPages.flatMap(({ standing: { note } }) => note ?? []);
     },

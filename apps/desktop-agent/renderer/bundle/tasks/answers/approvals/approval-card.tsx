@@ -1,7 +1,12 @@
 import { Ban, CircleHelp, ShieldQuestion, UserCheck } from 'lucide-preact';
 import type { ComponentChildren } from 'preact';
 import { useRef } from 'preact/hooks';
-import { NOT_CONFIRMED, type ProposalDecision, type ProposalSubject } from '#shared/turns/proposal.ts';
+import {
+  DONE_YOURSELF,
+  NOT_CONFIRMED,
+  type ProposalDecision,
+  type ProposalSubject,
+} from '#shared/turns/proposal.ts';
 import { formatClockTime } from '../../../../page/utilities/format-utils.ts';
 import { CalendarInvitationCard } from '../invitations/calendar-invitation-card.tsx';
 import { describe } from '../proposal-content.tsx';
@@ -71,7 +76,8 @@ export function DecidedProposal({
   isNews = false,
 }: ProposalDecision & { readonly isNews?: boolean }) {
   // It may well be done.
-  const Icon = text === NOT_CONFIRMED ? CircleHelp : isApproved ? UserCheck : Ban;
+  const isDone = isApproved || text === DONE_YOURSELF;
+  const Icon = text === NOT_CONFIRMED ? CircleHelp : isDone ? UserCheck : Ban;
   const time = at && formatClockTime(at);
   const [first, ...others] = shown?.toWhom ?? [];
   const line = (

@@ -4,6 +4,8 @@ import type { ApprovalPreview, ProposalDecision } from '#shared/turns/proposal.t
 import {
   APPROVED,
   DISCARDED,
+  DONE_BY_PERSON,
+  DONE_YOURSELF,
   NOT_COMPLETED,
   NOT_CONFIRMED,
   type ProposalChange,
@@ -112,9 +114,9 @@ export function decisionOn(
   approvalPreview: ApprovalPreview | undefined,
 ): ProposalDecision | undefined {
   if (!standing || standing.state === 'waits') return undefined;
-  const { state, at } = standing;
+  const { state, note, at } = standing;
   return {
-    text: DECISIONS[state],
+    text: note === DONE_BY_PERSON ? DONE_YOURSELF : DECISIONS[state],
     what: subject?.what ?? '',
     isApproved: state === 'runs' || state === 'done',
     at,
