@@ -12,17 +12,20 @@ export interface RecordedBeside {
 
 /**
  * Of a control, among `all` of its tag, gives what tells it apart; nothing where no other looks the same, or all
- * stand in the same words. Of what was recorded, gives a selector of the control that is meant, or null.
+ * stand in the same words. One `withoutName` has only the words around it, also where it is alone: others may come.
+ * Of what was recorded, gives a selector of the control that is meant, or null.
  */
-export function tellApart(all: Element[], sought: Element): RecordedBeside | undefined;
+export function tellApart(all: Element[], sought: Element, withoutName?: boolean): RecordedBeside | undefined;
 export function tellApart(all: Element[], sought: RecordedBeside): string | null;
-export function tellApart(all: Element[], sought: Element | RecordedBeside) {
+export function tellApart(all: Element[], sought: Element | RecordedBeside, withoutName = false) {
   const MOST_ALIKE = 200;
   const HEADING = 'h1, h2, h3, h4, h5, h6, legend, dt, [role="heading"]';
   /** The list that opened under a field, and what screen readers are told of the last key. */
   const PASSING =
     '[role="listbox"], [aria-live="polite"], [aria-live="assertive"], [role="log"], [role="status"], [role="alert"]';
   const PRICE = /\p{Sc}\s?\d+(?:[.,]\d+)*|\d+(?:[.,]\d+)*\s?\p{Sc}/gu;
+  /** What some switches say beside themselves of how they stand. */
+  const STATE = /(?<!\S)(on|off|enabled|disabled)(?!\S)/gi;
   const tidy = (text?: string | null) => (text ?? '').replace(/\s+/g, ' ').trim().slice(0, 240);
   const isField = (one: Element) =>
     one.matches('input, textarea, select') || (one as HTMLElement).isContentEditable;
@@ -61,9 +64,9 @@ export function tellApart(all: Element[], sought: Element | RecordedBeside) {
    * The text around a control, without the buttons, some of which show only under the pointer. Beside a field
    * the first line: what was typed may have changed others.
    */
-  function textOf(at: Element, one: Element): string {
+  function textOf(at: Element, one: Element, onlyFirstLine = isField(one)): string {
     let { innerText } = at as HTMLElement;
-    if (isField(one)) {
+    if (onlyFirstLine) {
       for (const passing of at.querySelectorAll<HTMLElement>(PASSING))
         innerText = innerText.replace(passing.innerText, '');
       return tidy(innerText.split('\n').find((line) => line.trim()));
@@ -77,6 +80,14 @@ export function tellApart(all: Element[], sought: Element | RecordedBeside) {
       if (isShown) text = text.replace(tidy((button as HTMLElement).innerText), '');
     }
     return tidy(text);
+  }
+
+  /** The nearest words around a control that says nothing itself. Others may stand in them, too. */
+  function wordsAround(one: Element): string {
+    if (look && look !== (one as HTMLInputElement).type) return '';
+    let text = '';
+    for (let at = parentOf(one); at && !text; at = parentOf(at)) text = textOf(at, one, false);
+    return text;
   }
 
   /** The card reaches as far as no other control of the same look stands in it. */
@@ -108,10 +119,13 @@ export function tellApart(all: Element[], sought: Element | RecordedBeside) {
     );
     // Prices change. They only count where nothing else tells two cards apart.
     const withAndWithoutPrice = (words = '') => [tidy(words.replace(PRICE, '')), words];
+    const around = wordsAround(one);
+    const lasting = tidy(around.replace(STATE, '')) || around;
     return {
       isRepeated,
-      words: [heading, ...texts].flatMap(withAndWithoutPrice).filter(Boolean),
+      words: [heading, ...texts].flatMap(withAndWithoutPrice).concat(lasting).filter(Boolean),
       best: [heading, texts.at(-1)].flatMap(withAndWithoutPrice),
+      lasting,
     };
   }
 
@@ -136,11 +150,12 @@ export function tellApart(all: Element[], sought: Element | RecordedBeside) {
     return one ? pathTo(one) : null;
   }
   const own = standing.get(sought);
-  if (!own?.isRepeated) return undefined;
-  for (const words of own.best) {
+  for (const words of own?.isRepeated ? own.best : []) {
     const same = words ? within(words) : [];
     if (words && !same.some((other) => isTwin(sought, other)))
       return { look, words, place: same.indexOf(sought), among: same.length };
   }
-  return undefined;
+  if (!withoutName || !own?.lasting) return undefined;
+  const same = within(own.lasting);
+  return { look, words: own.lasting, place: same.indexOf(sought), among: same.length };
 }

@@ -37,6 +37,8 @@ export function installWorkflowRecorder(
   const PANELS =
     /^(alert|alertdialog|application|article|banner|complementary|contentinfo|dialog|document|feed|figure|form|grid|group|list|listbox|log|main|menu|menubar|navigation|none|presentation|radiogroup|region|rowgroup|search|status|table|tablist|tabpanel|toolbar|tree|treegrid)$/;
   const CELL = 'td, [role="gridcell"]';
+  const SWITCHES =
+    'button, [role="button"], [role="switch"], [role$="checkbox"], [role$="radio"], input:is([type="checkbox" i], [type="radio" i])';
   const LARGEST_ICON_PX = 64;
   /**
    * Elements for which it doesn't matter where they are clicked. Where the browser draws no control, it may
@@ -126,12 +128,26 @@ export function installWorkflowRecorder(
     return [...root.querySelectorAll(tag), ...inner.flatMap((one) => allIn(one, tag))];
   }
 
+  /** Whether it looks as any other switch does. What is drawn on a button tells what that does. */
+  function isPlainSwitch(element: Element): boolean {
+    const box = element.closest('label')?.control;
+    if (!element.matches(SWITCHES) && !(box && isToggle(box))) return false;
+    const isDrawnBy = (part?: string) => {
+      const { content, backgroundImage } = getComputedStyle(element, part);
+      return /url\(/.test(backgroundImage + content) || (part && /^"./.test(content) && content !== '""');
+    };
+    return (
+      !element.querySelector('svg, img, canvas, i') && ![undefined, '::before', '::after'].some(isDrawnBy)
+    );
+  }
+
   function describe(element: Element) {
     const all = allIn(document, element.localName);
+    const target = describeAlone(element);
     // Of links to other pages the place counts, as in a list of news.
     const leadsOn = element.matches('a[href]:not([role], [href*="?"], [href*="#"], [href^="javascript:" i])');
-    const beside = leadsOn ? undefined : toTellApart(all, element);
-    return { ...describeAlone(element), beside };
+    const beside = leadsOn ? undefined : toTellApart(all, element, !target.label && isPlainSwitch(element));
+    return { ...target, beside };
   }
 
   const textIn = (field: HTMLElement) => (field as HTMLInputElement).value ?? field.innerText;

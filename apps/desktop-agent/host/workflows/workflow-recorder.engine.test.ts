@@ -47,6 +47,8 @@ const site = await startTestSite({
   '/lunch': `<!doctype html><main><x-card name="Soup"></x-card><x-card name="Rice" id="rice"></x-card></main><script>
     for (const card of document.querySelectorAll('x-card'))
       card.attachShadow({ mode: 'open' }).innerHTML = '<div><h3>' + card.getAttribute('name') + '</h3><button style="display: block; width: 100%; height: 90px">Pick</button></div>';</script>`,
+  '/settings': `<!doctype html><p>Dark <label id="dark"><input type="checkbox" style="opacity: 0; width: 0"><i style="display: inline-block; width: 40px; height: 20px"></i></label> Off</p>
+    <p>News <input type="checkbox" id="news"></p><p>3 offers <button id="close"><svg width="20" height="20"></svg></button></p>`,
   '/chosen': `<!doctype html><div><div>Bob</div></div><div><div role="listbox" style="height: 0; overflow: hidden">
     <div aria-label="Eve">Eve</div><div aria-label="Bob">Bob</div></div><div>Ann</div><div>Eve</div><div id="bob">Bob</div></div>`,
   '/pickers': `<!doctype html>${`<div><p role="log"></p><p>Choose</p><input onclick="previousSibling.previousSibling.textContent = '9 rooms'" oninput="previousSibling.textContent = 'Aula'"></div>`.repeat(2)}`,
@@ -516,6 +518,13 @@ test('a card that is an element of its own is told from the others, too', async 
   const tab = await record(false, '/lunch');
   await point(tab, '#rice');
   expect((await stop()).steps[1]?.beside).toMatchObject({ words: 'Rice', among: 1 });
+});
+
+test('a switch without a name is recorded with the words around it, also where it is the only one', async () => {
+  const tab = await record(false, '/settings');
+  for (const selector of ['#dark i', '#news', '#close']) await point(tab, selector);
+  const { steps } = await stop();
+  expect(steps.slice(1).map(({ beside }) => beside?.words)).toEqual(['Dark', 'News', undefined]);
 });
 
 test('the words of a list are those that one sees, without its copy for screen readers', async () => {

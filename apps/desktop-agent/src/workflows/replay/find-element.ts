@@ -12,6 +12,8 @@ const ROLES = [
   ...['article', 'button', 'group', 'link', 'listitem', 'row'],
   ...['checkbox', 'radio', 'textbox', 'combobox', 'menuitem', 'option', 'tab'],
 ] as const;
+const SWITCHES =
+  'input:is([type="checkbox" i], [type="radio" i]), [role="switch"], [role$="checkbox"], [aria-pressed]';
 const MOST_MATCHES = 20;
 const MOST_LABELS = 200;
 /** How many menus may be open, one inside the other. */
@@ -26,7 +28,7 @@ export const TARGET_NOT_FOUND = 'recorded target was not found';
 
 /** What is looked for on the page. */
 export type Wanted = RecordedTarget &
-  Partial<Pick<RecordedStep, 'action'>> & {
+  Partial<Pick<RecordedStep, 'action' | 'checked'>> & {
     /** Where the recorded click led. */
     readonly leadsTo?: string;
     /** Something is written or sent there, so it must be the same entry's. */
@@ -53,6 +55,9 @@ async function findInDocument(page: Page, frame: Frame, step: Wanted): Promise<L
     if (told || !belongsToRow(step)) return null;
   }
   const scope = await recordedScopeLocator(page, frame, step);
+  // Of several switches in a row, only the words there told which one it was.
+  const isSwitch = !label && (step.action === 'check' || step.checked !== undefined);
+  if (scope && step.beside && isSwitch && (await countOf(scope.locator(SWITCHES))) > 1) return null;
   // Each row has the same buttons: without its row only what has a name of its own can be told from the others.
   if (!scope && belongsToRow(step)) {
     const own = selectors.filter((one) => /#|\[name=/.test(one));
@@ -69,13 +74,12 @@ async function findInDocument(page: Page, frame: Frame, step: Wanted): Promise<L
   const isChoice = step.action === 'click' && (step.role === 'option' || step.control?.tag === 'div');
   const hasLabel = async (match: Locator) =>
     !isChoice || !label || saysSame(await labelOf(match, false), plain(label), shownIn(step));
-  const recorded = await firstVisibleRecordedLocator(
-    page,
-    selectors.map(select),
-    async (match, place) =>
-      (await hasLabel(match)) && (namesElement(selectors[place]) || (await isAlike(match, step))),
-  );
-  if (recorded) return recorded;
+  const isMeant = async (match: Locator, place: number) =>
+    (await hasLabel(match)) && (namesElement(selectors[place]) || (await isAlike(match, step)));
+  const found = selectors.map(select);
+  const recorded = await firstVisibleRecordedLocator(page, found, isMeant);
+  if (recorded)
+    return isControl(step) && (await hasNewTwin(found, isMeant)) ? onlyNamed(frame, step) : recorded;
 
   const groups: Locator[] = [];
   let isOneOfSeveral = false;
@@ -120,12 +124,44 @@ async function cellWithOtherNumber(frame: Frame, { label, scope, selectors = [] 
   return place !== undefined && same.length === 1 ? rows.nth(place).locator(`> ${column}`) : null;
 }
 
-/** The one among controls that look the same. A number in a name may only count them. */
-async function toldApart(frame: Frame, { beside, control, selectors = [] }: Wanted): Promise<Locator | null> {
+/** Whether it does something when it is pressed or filled in, so that another one won't do. */
+const isControl = ({ role = '', control }: Wanted) =>
+  isOneOf(control?.tag, ['button', 'input', 'select', 'textarea']) ||
+  /^(button|switch|checkbox|radio)$/.test(role);
+
+/**
+ * Whether others have come that look like the recorded control. Each selector was that one's alone, so its place, too,
+ * may be theirs by now.
+ */
+async function hasNewTwin(
+  groups: readonly Locator[],
+  isMeant: (match: Locator, group: number) => Promise<boolean>,
+): Promise<boolean> {
+  for (const [place, group] of groups.entries()) {
+    const count = Math.min(await countOf(group), MOST_MATCHES);
+    let alike = 0;
+    for (let index = 0; count > 1 && index < count; index++) {
+      const match = group.nth(index);
+      if ((await isVisible(match)) && (await isMeant(match, place)) && ++alike > 1) return true;
+    }
+  }
+  return false;
+}
+
+/** The control that has a name of its own. A number in that may only count it. */
+async function onlyNamed(frame: Frame, { selectors = [] }: Wanted): Promise<Locator | null> {
   for (const selector of selectors) {
     const named = frame.locator(selector);
     if (namesElement(selector) && !/\d/.test(selector) && (await countOf(named)) === 1) return named;
   }
+  return null;
+}
+
+/** The one among controls that look the same. */
+async function toldApart(frame: Frame, step: Wanted): Promise<Locator | null> {
+  const { beside, control } = step;
+  const named = await onlyNamed(frame, step);
+  if (named) return named;
   const all = frame.locator(control?.tag ?? 'button');
   const path = beside ? await all.evaluateAll(tellApart, beside).catch(() => null) : null;
   return path ? frame.locator(path) : null;

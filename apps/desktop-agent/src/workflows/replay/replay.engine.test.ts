@@ -391,6 +391,58 @@ test.each([
   expect((await found?.evaluate((list) => list.closest('tr')?.rowIndex)) ?? null).toBe(expected);
 });
 
+const SWITCH = '<button class="switch" aria-pressed="false"><b></b></button>';
+const BOX = '<input type="checkbox">';
+test.each([
+  ['where another one stands above it now', `<p>News ${SWITCH}`, `<p>Public ${SWITCH}<p>News ${SWITCH}`, 1],
+  ['not where another one has taken its place', `<p>News ${SWITCH}`, `<p>Public ${SWITCH}`, null],
+  ['where it says how it stands', `<p>News ${SWITCH} Off`, `<p>Public ${SWITCH} Off<p>News ${SWITCH} On`, 1],
+  ['in a text', `${BOX} News<br>${BOX} Public`, `${BOX} News<br>${BOX} Public`, 0],
+  ['not in a text with others', `${BOX} News<br>${BOX} Public`, `${BOX} Sound<br>${BOX} News`, null],
+  [
+    'not where its row has got another one before it',
+    `<table><tr><td>News<td>${BOX}</table>`,
+    `<table><tr><td>News<td>${BOX}<td>${BOX}</table>`,
+    null,
+  ],
+])('a switch without a name is found by the words around it, %s', async (_where, recorded, now, expected) => {
+  const { page } = await openReplay(recorded, []);
+  const tag = recorded.includes(BOX) ? 'input' : 'button';
+  const all = `[...document.querySelectorAll("${tag}")]`;
+  const step: RecordedStep = {
+    ...{ action: tag === 'input' ? 'check' : 'click', checked: true, control: { tag } },
+    selectors: tag === 'input' ? ['td:nth-of-type(2) > input', 'input:nth-of-type(1)'] : ['button.switch'],
+    beside: await page.evaluate<RecordedBeside>(`(${tellApart})(${all}, ${all}[0], true)`),
+  };
+  await page.locator('body').evaluate((body, markup) => (body.innerHTML = markup), now);
+  const found = await recordedElementLocator(page, step);
+  const place =
+    found &&
+    (await found.evaluate((one) => [...one.ownerDocument.querySelectorAll(one.localName)].indexOf(one)));
+  expect(place).toBe(expected);
+});
+
+test.each([
+  [
+    'a switch without a name',
+    { action: 'check', checked: true, control: { tag: 'input', inputType: 'checkbox' } },
+    BOX,
+  ],
+  [
+    'a button',
+    { action: 'click', label: 'Add', role: 'button', control: { tag: 'button' } },
+    '<button>Add</button>',
+  ],
+] as const)('%s that was the only one is left alone once there are several', async (_what, step, markup) => {
+  const { page } = await openReplay(`<div>${markup}</div>`, []);
+  const wanted = { ...step, selectors: [`div > ${step.control.tag}`, `body > div > ${step.control.tag}`] };
+  expect(await recordedElementLocator(page, wanted)).not.toBeNull();
+  await page
+    .locator('body')
+    .evaluate((body, more) => (body.innerHTML = more), `<div>${markup}</div>`.repeat(2));
+  expect(await recordedElementLocator(page, wanted)).toBeNull();
+});
+
 test('the button of a card that is an element of its own is found by the words of that', async () => {
   const { page } = await openReplay(
     `<main><x-card>Soup</x-card><x-card>Rice</x-card></main><script>for (const card of document.querySelectorAll('x-card'))
