@@ -9,7 +9,7 @@ import type { WorkflowRecording } from './recording.ts';
  */
 export function publishingQuestion({ startUrl, steps = [] }: Partial<WorkflowRecording> = {}) {
   const typed = steps
-    .flatMap(({ value, values }) => values ?? value ?? [])
+    .flatMap(({ value, values, options }) => options ?? values ?? value ?? [])
     .filter((value) => value && maskMessage(value) === value);
   // What was chosen or pressed may be somebody's name, and so may the row in which it stood.
   const used = steps

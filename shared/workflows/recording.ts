@@ -74,6 +74,8 @@ export interface RecordedStep extends RecordedTarget {
   readonly change?: TextChange;
   /** Of a list in which several entries were chosen. */
   readonly values?: readonly string[];
+  /** Of a list: what was chosen, in its words. A site may give the values to others. */
+  readonly options?: readonly string[];
   /** Of a text in an editor. */
   readonly formats?: readonly TextFormat[];
   /** How a box stands afterwards, and so does a switch or a menu that was clicked. */
@@ -92,7 +94,7 @@ export interface RecordedStep extends RecordedTarget {
   /** These come from the recorder and are never stored. A sensitive step has no value. */
   readonly sensitive?: true;
   readonly recordedAt?: number;
-  /** What stood in the field of a longer text before. */
+  /** What stood in the field of a longer text before, or in a list in which the keyboard chose. */
   readonly was?: string;
   /** Enter left nothing in the field. */
   readonly emptied?: true;

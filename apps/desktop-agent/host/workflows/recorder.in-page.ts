@@ -1,4 +1,5 @@
 // biome-ignore-all lint/performance/useDomNodeTextContent: a step is about the text as the person sees it
+import type { listOptions } from '#shared/workflows/list-options.in-page.ts';
 import type { HeldKey, RecordedStep } from '#shared/workflows/recording.ts';
 import type { isSwitchedOn } from '#shared/workflows/switched-on.in-page.ts';
 import type { tellApart } from '#shared/workflows/tell-apart.in-page.ts';
@@ -20,6 +21,7 @@ export function installWorkflowRecorder(
   toTellApart: typeof tellApart,
   formatsOf: typeof textFormats,
   isOn: typeof isSwitchedOn,
+  optionsOf: typeof listOptions,
   longestText: number,
 ): void {
   const own = globalThis as RecorderGlobals;
@@ -52,6 +54,8 @@ export function installWorkflowRecorder(
    * an empty paragraph otherwise, and typing opens lists and hides hints. And what stood in it, as others write there, too.
    */
   const unwritten = new WeakMap<Element, Pick<RecordedStep, 'label' | 'beside' | 'was'>>();
+  /** The list for which the last key was meant, with what was chosen there before. */
+  let keyedList: { readonly field: HTMLElement; readonly was: string } | null = null;
   /** Fields into which nothing was typed since their text was reported. */
   const reported = new WeakSet<Element>();
   /** The field into which the person last typed, with what was reported of it. */
@@ -161,8 +165,11 @@ export function installWorkflowRecorder(
     if (isSensitive(field) || typeOf(field) === 'file')
       emit({ action: 'fill', ...describe(field), sensitive: true });
     else if (field instanceof HTMLSelectElement) {
-      const values = [...field.selectedOptions].map((option) => option.value);
-      emit({ action: 'select', ...describe(field), value, ...(field.multiple && { values }) });
+      const chosen = optionsOf(field).filter(({ selected }) => selected);
+      const values = chosen.map((option) => option.value);
+      const options = chosen.map(({ name }) => name);
+      const was = keyedList?.field === field ? keyedList.was : undefined;
+      emit({ action: 'select', ...describe(field), value, ...(field.multiple && { values }), options, was });
     }
     // One character too many tells that the text is too long.
     else if (takesText(field)) {
@@ -459,6 +466,7 @@ export function installWorkflowRecorder(
     noteWritten();
     noteTaken();
     const field = fieldOf(at);
+    keyedList = field?.localName === 'select' ? { field, was: textIn(field) } : null;
     const writes = /^([^\s,;]|Backspace|Delete)$/u.test(key) && !ctrlKey && !metaKey;
     if (writes && field instanceof HTMLInputElement && !field.readOnly && takesText(field))
       unheard = { field, was: textIn(field) };
@@ -478,7 +486,7 @@ export function installWorkflowRecorder(
     // be next to it tomorrow.
     const isWithinField =
       (key === ' ' && field && takesText(field)) ||
-      (key.startsWith('Arrow') && field?.localName === 'select');
+      (/^( |Arrow.*)$/.test(key) && field?.localName === 'select');
     // The first letter that is typed on a cell opens the field in it.
     const opensCell = !field && /^[!-~]$/.test(key) && !ctrlKey && !metaKey && at.matches(CELL);
     const isStep = KEYS.includes(key) || erasesMore(key, repeat, field) || opensCell;
@@ -626,6 +634,7 @@ export function installWorkflowRecorder(
 
   on('pointerdown', (event, at) => {
     isAfterKey = false;
+    keyedList = null;
     noteGone();
     const target = clickedAt(at);
     lastPress = { at, box: at.getBoundingClientRect(), wasOn: isOn(target), isBeside: isBesideAll(target) };

@@ -9,6 +9,7 @@ import { isWebUrl } from '#shared/tabs/addresses.ts';
 import { isSameSite } from '#shared/web/registrable-site.ts';
 import { isReportAddress } from '#shared/web/report-addresses.ts';
 import { isProtectedAuthenticationUrl } from '#shared/web/sign-in-hosts.ts';
+import { listOptions } from '#shared/workflows/list-options.in-page.ts';
 import { LONGEST_RECORDED_TEXT, RECORDED_ACTIONS, type RecordedStep } from '#shared/workflows/recording.ts';
 import { isSwitchedOn } from '#shared/workflows/switched-on.in-page.ts';
 import { tellApart } from '#shared/workflows/tell-apart.in-page.ts';
@@ -114,6 +115,7 @@ export function createWorkflowRecorder(tabs: Pick<Tabs, 'listen' | 'isLive'>, pa
       tellApart,
       textFormats,
       isSwitchedOn,
+      listOptions,
       LONGEST_RECORDED_TEXT,
     ];
     await frame.evaluate(`(${installWorkflowRecorder})(${given.join(', ')})`, IN_FRAME).catch(() => {});
@@ -352,6 +354,13 @@ function appendWorkflowStep(steps: RecordedStep[], step: RecordedStep, told: Rea
     // A replay finds the field as it was before all of it was typed.
     steps[steps.length - 1] = { ...step, label: last.label, beside: last.beside };
     return;
+  }
+  if (step.action === 'select' && step.was !== undefined) {
+    // The keys lead from entry to entry. Those on the way weren't meant, and may be gone tomorrow.
+    const { was, ...choice } = step;
+    const isOnWay = last?.action === 'select' && isSameField(last, step) && last.value === was;
+    if (isOnWay) steps.pop();
+    step = choice;
   }
   if (steps.length < MOST_STEPS) steps.push(step);
 }

@@ -93,6 +93,7 @@ function sanitizeStep(step: GivenStep): RecordedStep | null {
   if (!target || (action === 'press' && isWithinParts(target, step.key))) return null;
   if (action === 'drag') return sanitizeDrag(step, target);
   const values = listOf(step.values).map((one) => cut(one, 2000));
+  const options = listOf(step.options).map((one) => oneLine(one, 2000));
   const held = HELD_KEYS.filter((key) => listOf(step.held).includes(key));
   const formats = Array.isArray(step.formats) ? step.formats.flatMap(sanitizeFormat) : undefined;
   return {
@@ -105,6 +106,7 @@ function sanitizeStep(step: GivenStep): RecordedStep | null {
         : undefined,
       change: action === 'fill' ? sanitizeChange(step.change, textOf(step.value)) : undefined,
       values: action === 'select' && values.length > 1 ? values : undefined,
+      options: action === 'select' && options.length > 0 ? options : undefined,
       formats: action === 'fill' ? formats : undefined,
       checked:
         action === 'check' || (isOneOf(action, ['click', 'press']) && typeof step.checked === 'boolean')

@@ -7,6 +7,7 @@ import { type TextFormat, textFormats } from '#shared/workflows/text-formats.in-
 import { fillBeside, readBrowserContext } from '../../browser/contract.ts';
 import { getRequestCancellationSignal } from '../../execution/request-cancellation.ts';
 import { gripPosition } from '../recording/recording-format.ts';
+import { chooseOptions } from './choose-option.ts';
 import {
   elementLabel,
   isUsable,
@@ -16,6 +17,7 @@ import {
   takeUpField,
 } from './elements.in-page.ts';
 import { recordedElementLocator, TARGET_NOT_FOUND } from './find-element.ts';
+import type { Patience } from './patience.ts';
 
 /** The longest text that is typed key by key. A longer one arrives in one piece. */
 const MOST_KEYS = 500;
@@ -31,6 +33,7 @@ export async function executeRecordedBrowserAction(
   step: RecordedStep,
   target: Locator,
   needsCaret: boolean,
+  patience: Patience,
 ): Promise<unknown> {
   const options = within(15_000);
   switch (step.action) {
@@ -44,9 +47,7 @@ export async function executeRecordedBrowserAction(
         return;
       return type(page, target, step.value ?? '');
     case 'select':
-      // Many fields save themselves when they are left.
-      await target.focus(options);
-      return target.selectOption([...(step.values ?? [step.value ?? ''])], options);
+      return chooseOptions(target, step, options, patience.element);
     case 'check':
       return tick(target, step);
     case 'press':

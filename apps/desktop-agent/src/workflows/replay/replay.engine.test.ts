@@ -1,7 +1,7 @@
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import type { Dialog, Locator } from 'playwright-core';
+import type { Dialog } from 'playwright-core';
 import { afterAll, expect, onTestFinished, test, vi } from 'vitest';
 
 import { parseReply } from '#shared/ai/replies/replies.ts';
@@ -974,16 +974,29 @@ test.each<[string, RecordedStep[]]>([
   },
 );
 
+const ROOMS = { 1: 'Aula', 2: 'Hall (3)', 3: 'Hall €5' };
+test.each<[string, object, string[], string | null]>([
+  ['whatever its value is now', { 1: 'Bar', 2: 'Aula' }, ['1', 'Aula'], 'Aula'],
+  ['not by the value that another one has now', { 1: 'Bar' }, ['1', 'Aula'], null],
+  ['not by the value that is the word of another one', { 0: '1', 1: '2' }, ['1', '2'], '2'],
+  ['also where more are in it now', { 1: 'Hall (7)' }, ['1', 'Hall (3)'], 'Hall (7)'],
+  ['not where only the price told it from others', ROOMS, ['2', 'Hall €9'], null],
+  ['by its value alone where the words were not noted', ROOMS, ['1'], 'Aula'],
+])('an entry of a list is chosen by its words, %s', async (_how, entries, [value, name], expected) => {
+  const options = Object.entries(entries).map(([key, words]) => `<option value="${key}">${words}</option>`);
+  const { replay, page } = await openReplay(
+    `<select id="a"><option>${options.join('')}</select><p>Done</p>`,
+    [{ action: 'select', selector: '#a', value, ...(name && { options: [name] }) }],
+  );
+  if (expected) await replay();
+  else await expect(replay()).rejects.toThrow('no longer offers what you chose');
+  expect(await page.locator('#a option:checked').textContent()).toBe(expected ?? '');
+});
+
 test('a choice that a list no longer has is told as that, and not to the AI', async () => {
-  const { replay, page, ai } = await openReplay('<select id="a"><option>Greenhouse</option></select>', [
+  const { replay, ai } = await openReplay('<select id="a"><option>Greenhouse</option></select>', [
     { action: 'select', selector: '#a', label: 'Room', value: 'Green' },
   ]);
-  const locators: Locator = Object.getPrototypeOf(page.locator('#a'));
-  const { selectOption } = locators;
-  const impatient = vi.spyOn(locators, 'selectOption').mockImplementation(function (this: Locator, values) {
-    return selectOption.call(this, values, { timeout: 500 });
-  });
-  onTestFinished(() => impatient.mockRestore());
   await expect(replay()).rejects.toThrow('“Room” no longer offers what you chose');
   expect(JSON.stringify(ai.planSandboxedBrowserSteps.mock.calls)).not.toMatch(/Green\b/);
 });

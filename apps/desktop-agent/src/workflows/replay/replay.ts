@@ -254,7 +254,9 @@ async function reachOutcome(
   if (!verification.verified && approvalStep && !walk.failure)
     throw approvalError(approvalStep, walk.stepIndex);
 
-  const entered = plan.recording.steps.flatMap(({ value, values }) => values ?? value ?? []);
+  const entered = plan.recording.steps.flatMap(({ value = [], values = [], options = [] }) =>
+    [value, values, options].flat(),
+  );
   const outcome: Outcome = { verification, adaptiveStepCount: 0, adaptiveAttemptCount: 0, repairedSteps: [] };
   let failure = walk.failure ?? verification.reason;
   while (!outcome.verification.verified && outcome.adaptiveAttemptCount < MOST_RECOVERIES) {

@@ -17,6 +17,7 @@ import type { RuntimeContext } from '../../runtime/browser-runtimes.ts';
 import { stepName } from '../recording/recording-format.ts';
 import { isAuthenticationPageUrl, isPlainlySignInUrl, recordedUrlStateMatches } from './addresses.ts';
 import { hasOwnFormat, inPresentText, TEXT_CHANGED, type Texts } from './changed-text.ts';
+import { OPTION_GONE } from './choose-option.ts';
 import { postsForm, showsSignInField } from './elements.in-page.ts';
 import { type Entered, noteEntered } from './entered.ts';
 import {
@@ -241,7 +242,7 @@ async function act(
   const choosesNext = isOneOf(next?.action, ['click', 'press']) && !goesOnWriting(next);
   const perform = async (present: RecordedStep) => {
     await noteEntered(entered, stage.page, present, target, () =>
-      executeRecordedBrowserAction(stage.page, present, target, choosesNext),
+      executeRecordedBrowserAction(stage.page, present, target, choosesNext, stage.patience),
     );
     if (!step.formats) return;
     const editor = `${step.frame} ${step.selector}`;
@@ -313,7 +314,9 @@ async function resolveRecordedReplayStep(
   const leadsTo = isClick ? remaining[0]?.url : undefined;
   const changesIt = Boolean(leadsTo) && changesWhatOpens(remaining);
   const enters = remaining
-    .flatMap(({ action, label, value, values = [] }) => (action === 'click' ? label : [value, ...values]))
+    .flatMap(({ action, label, value, values = [], options = [] }) =>
+      action === 'click' ? label : [value, ...values, ...options],
+    )
     .flatMap((text) => text?.replace(/\s+/g, ' ').trim() || []);
   const step = { ...recorded, ...({ leadsTo, changesIt, enters } satisfies Partial<Wanted>) };
   // A nameless click outside a form, as on a banner, may only have cleared the way. In a form it chose something.
@@ -420,7 +423,7 @@ function recordedReplayFailureMessage(step: RecordedStep, index: number, error: 
       : `the recorded ${control} is no longer on this page`;
     return `${stopped} ${what}. Review this step or record it again.`;
   }
-  if (text.includes('did not find some options')) {
+  if (text === OPTION_GONE) {
     // Without the choice itself: what was entered is never told to the AI that tries to go on from here.
     return `${stopped} the ${control} no longer offers what you chose. Choose on the open page yourself, or record it again.`;
   }
