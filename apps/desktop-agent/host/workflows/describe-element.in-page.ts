@@ -29,18 +29,22 @@ export function describeElement(element: Element): RecordedTarget & { readonly s
     }
   }
 
-  function structuralPath(one: Element): string {
+  /** With `counted`, the path also tells how many stand beside it, and fits none once others have come. */
+  function structuralPath(one: Element, longest = 12, counted = false): string {
     // Editors in a frame often let people write into the whole document.
     if (one === document.body && document.body.isContentEditable) return 'body';
     const path: string[] = [];
     for (
       let at: Element | null = one;
-      at && at !== at.ownerDocument.body && path.length < 12;
+      at && at !== at.ownerDocument.body && path.length < longest;
       at = at.parentElement
     ) {
       const { localName } = at;
       const alike = [...(at.parentNode?.children ?? [])].filter((other) => other.localName === localName);
-      path.unshift(alike.length > 1 ? `${localName}:nth-of-type(${alike.indexOf(at) + 1})` : localName);
+      const place = alike.indexOf(at);
+      const left = counted && alike.length > 1 ? `:nth-last-of-type(${alike.length - place})` : '';
+      if (left) counted = false;
+      path.unshift(alike.length > 1 ? `${localName}:nth-of-type(${place + 1})${left}` : localName);
     }
     return path.join(' > ');
   }
@@ -71,9 +75,25 @@ export function describeElement(element: Element): RecordedTarget & { readonly s
       // The same path may lead to others further down.
       `body > ${structuralPath(one)}`,
     ];
-    return [...new Set(candidates)]
-      .filter((selector) => selector && selector.length <= 500 && isOnly(one, selector))
-      .slice(0, 10);
+    const isShort = (selector: string) => selector !== '' && selector.length <= 500;
+    const only = [...new Set(candidates)].filter((selector) => isShort(selector) && isOnly(one, selector));
+    if (only.length > 0) return only.slice(0, 10);
+    const root = one.getRootNode();
+    if (!(root instanceof ShadowRoot))
+      return [`body > ${structuralPath(one, 100)}`].filter((path) => isShort(path) && isOnly(one, path));
+    // Components that stand on the page several times are the same inside. A replay's selectors lead into them.
+    const { host } = root;
+    const inside = [...candidates, structuralPath(one, 100)].find((selector) => {
+      const matches = selector
+        ? [host, ...rootsIn(root)].flatMap((at) => [...at.querySelectorAll(selector)])
+        : [];
+      return matches.length === 1 && matches[0] === one;
+    });
+    const path = structuralPath(host);
+    const outside = selectorsOf(host).map((selector) =>
+      selector.endsWith(path) ? selector.replace(path, structuralPath(host, 12, true)) : selector,
+    );
+    return inside ? outside.map((selector) => `${selector} ${inside}`).filter(isShort) : [];
   }
 
   const isButtonInput = (one: Element) =>

@@ -616,7 +616,6 @@ export function installWorkflowRecorder(
     const destination = { ...describe(to.element), position: to.position };
     // The words of a list are others before the entry is in it.
     if (to.element.contains(drag.from.element)) destination.label = undefined;
-    if (!source.selector || !destination.selector) return;
     flush();
     emit({ action: 'drag', ...source, destination });
     isAfterDrag = true;

@@ -49,6 +49,9 @@ const site = await startTestSite({
       card.attachShadow({ mode: 'open' }).innerHTML = '<div><h3>' + card.getAttribute('name') + '</h3><button style="display: block; width: 100%; height: 90px">Pick</button></div>';</script>`,
   '/settings': `<!doctype html><p>Dark <label id="dark"><input type="checkbox" style="opacity: 0; width: 0"><i style="display: inline-block; width: 40px; height: 20px"></i></label> Off</p>
     <p>News <input type="checkbox" id="news"></p><p>3 offers <button id="close"><svg width="20" height="20"></svg></button></p>`,
+  '/counts': `<!doctype html><main><x-count></x-count><x-count id="children"></x-count></main><x-count></x-count><script>
+    for (const one of document.querySelectorAll('x-count'))
+      one.attachShadow({ mode: 'open' }).innerHTML = '<p><span class="less">a</span><span class="more">b</span></p>';</script>`,
   '/chosen': `<!doctype html><div><div>Bob</div></div><div><div role="listbox" style="height: 0; overflow: hidden">
     <div aria-label="Eve">Eve</div><div aria-label="Bob">Bob</div></div><div>Ann</div><div>Eve</div><div id="bob">Bob</div></div>`,
   '/pickers': `<!doctype html>${`<div><p role="log"></p><p>Choose</p><input onclick="previousSibling.previousSibling.textContent = '9 rooms'" oninput="previousSibling.textContent = 'Aula'"></div>`.repeat(2)}`,
@@ -527,6 +530,25 @@ test('a switch without a name is recorded with the words around it, also where i
   for (const selector of ['#dark i', '#news', '#close']) await point(tab, selector);
   const { steps } = await stop();
   expect(steps.slice(1).map(({ beside }) => beside?.words)).toEqual(['Dark', 'News', undefined]);
+});
+
+test('a click in a component that stands several times on the page is recorded with the one that it was in', async () => {
+  const tab = await record(false, '/counts');
+  const places = (await tab.view.evaluate(
+    `[...document.querySelectorAll('x-count')].map(({ shadowRoot }) => {
+      const { x, y, width, height } = shadowRoot.querySelector('.more').getBoundingClientRect();
+      return { x: x + width / 2, y: y + height / 2 };
+    })`,
+  )) as { x: number; y: number }[];
+  for (const place of places) {
+    await tab.view.pointer({ type: 'move', ...place });
+    await tab.view.pointer({ type: 'click', ...place });
+  }
+  expect((await stop()).brief).toEqual([
+    'click main > x-count:nth-of-type(1):nth-last-of-type(2) span.more',
+    'click #children span.more',
+    'click body > x-count span.more',
+  ]);
 });
 
 test('the words of a list are those that one sees, without its copy for screen readers', async () => {

@@ -146,7 +146,7 @@ test.each([
         ],
       },
     },
-    expect.stringContaining('Something that you typed or chose could not be kept'),
+    expect.stringContaining('Something that you pressed, typed or chose could not be kept'),
   ],
 ])('%j is not saved', async (fields, error) => {
   const { post, listed } = await openLibrary();

@@ -47,6 +47,22 @@ test('a long text is kept whole, or the recording is refused', () => {
   expect(() => assertRecordingCanBeSaved({ steps: [type(`${letter}!`)] })).toThrow('it was too long');
 });
 
+test.each<[string, RecordedStep[], boolean]>([
+  ['a click on what nothing tells apart', [{ action: 'click', selector: '' }], false],
+  ['more clicks than are kept', Array(201).fill({ action: 'click', selector: '#more' }), false],
+  ['a drag whose end nothing tells apart', [{ action: 'drag', selector: '#a', destination: {} }], false],
+  [
+    'a key within a time, which its value tells',
+    [{ action: 'press', selector: '#at', key: 'Tab', control: { tag: 'input', inputType: 'time' } }],
+    true,
+  ],
+  ['a password, which is never kept', [{ action: 'fill', selector: '', sensitive: true }], true],
+])('a recording that would lose a step is refused: %s', (_what, steps, isSaved) => {
+  const save = () => assertRecordingCanBeSaved({ startUrl: 'https://a.test/', steps });
+  if (isSaved) expect(save().steps).toHaveLength(1);
+  else expect(save).toThrow('could not be kept');
+});
+
 test('the service understands the facts of a nameless control beside a whole calendar', () => {
   const words = 'January February March '.repeat(20);
   const arrow = { action: 'click', selector: '.next', beside: { look: 'span', words, place: 0, among: 1 } };

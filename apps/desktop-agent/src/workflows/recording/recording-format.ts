@@ -250,18 +250,22 @@ export const REUSED_RESULT =
   'This recording reused a result that was already present on the page and did not capture the action that created it. Record it again from a clean starting state and include the missing action.';
 
 const NOT_FOUND_AGAIN =
-  'Something that you typed or chose could not be kept: nothing on the page tells its field apart from others, it was too long, or there were too many steps. Record it again without that field, and fill it in yourself after each run.';
+  'Something that you pressed, typed or chose could not be kept: nothing on the page tells it apart from others, it was too long, or there were too many steps. Record it again without that, and do it yourself after each run.';
 
-/** Whether a replay would leave out something that was filled in. What is left out as a secret is meant to be. */
-function losesTypedStep(value: unknown): boolean {
+/**
+ * Whether a replay would leave out something that was done. What is left out as a secret is meant to be, and so are keys
+ * that only move within a field.
+ */
+function losesStep(value: unknown): boolean {
   const steps = listOf(membersOf(value as Unread<StoredRecording>).steps).map(membersOf);
-  return steps.some(
-    (step, place) =>
-      isOneOf(step.action, ['fill', 'select', 'check']) &&
-      step.sensitive !== true &&
-      !isSensitiveRecordedStep(step) &&
-      (place >= MOST_STEPS || textOf(step.value).length > LONGEST_RECORDED_TEXT || !sanitizeStep(step)),
-  );
+  const isSecret = (step: GivenStep) => step.sensitive === true || isSensitiveRecordedStep(step);
+  return steps.some((step, place) => {
+    const end = membersOf(step.destination as Unread<RecordedStep> | undefined);
+    if (!isOneOf(step.action, RECORDED_ACTIONS) || step.action === 'goto') return false;
+    if (isSecret(step) || (step.action === 'drag' && isSecret({ ...end, action: 'fill' }))) return false;
+    const isKept = step.action === 'press' ? sanitizeTarget(step) : sanitizeStep(step);
+    return place >= MOST_STEPS || textOf(step.value).length > LONGEST_RECORDED_TEXT || !isKept;
+  });
 }
 
 /** The recording to store. Throws what the user has to do instead, going by the AI's analysis where there is one. */
@@ -277,7 +281,7 @@ export function assertRecordingCanBeSaved(
       'Perform at least one action on the page before saving this workflow.',
     );
   }
-  if (losesTypedStep(value)) throw refuse('WORKFLOW_RERECORD_REQUIRED', NOT_FOUND_AGAIN);
+  if (losesStep(value)) throw refuse('WORKFLOW_RERECORD_REQUIRED', NOT_FOUND_AGAIN);
   if (analysis.recording_complete === false || oneLine(analysis.reason).startsWith('RECORDING_INCOMPLETE:')) {
     const missing = oneLine(analysis.missing_prerequisite, 240);
     const advice = missing

@@ -186,7 +186,8 @@ async function linkTo(frame: Frame, { role, label, leadsTo }: Wanted): Promise<L
  * Whether a selector names its element by an id or the like. A class or a place in the page's structure soon
  * belongs to something else.
  */
-const namesElement = (selector = '') => /[#[]/.test(selector);
+const namesElement = (selector = '') =>
+  /[#[]/.test(selector) && !/ [a-z][\w-]*(\.[^\s[#]+|:nth-of-type\(\d+\))*$/.test(selector);
 
 /** Whether what now stands in the element's place can be the same control. */
 async function isAlike(match: Locator, step: Wanted): Promise<boolean> {

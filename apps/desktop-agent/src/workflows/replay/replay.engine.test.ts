@@ -443,6 +443,26 @@ test.each([
   expect(await recordedElementLocator(page, wanted)).toBeNull();
 });
 
+test.each([
+  ['is the one in the same component', 2, 0],
+  ['is left alone once there are more of those', 3, null],
+])('a button in a component that stands several times on the page %s', async (_what, count, expected) => {
+  const { page } = await openReplay(
+    `<main>${'<x-count></x-count>'.repeat(count)}</main><script>for (const one of document.querySelectorAll('x-count'))
+      one.attachShadow({ mode: 'open' }).innerHTML = '<p><span class="more">b</span></p>'</script>`,
+    [],
+  );
+  const found = await recordedElementLocator(page, {
+    ...{ action: 'click', label: 'b', control: { tag: 'span' } },
+    selectors: ['main > x-count:nth-of-type(1):nth-last-of-type(2) span.more'],
+  });
+  const all = page.locator('x-count span');
+  const places = await Promise.all(
+    (await all.all()).map(async (one) => found && (await found.and(one).count())),
+  );
+  expect(found && places.indexOf(1)).toBe(expected);
+});
+
 test('the button of a card that is an element of its own is found by the words of that', async () => {
   const { page } = await openReplay(
     `<main><x-card>Soup</x-card><x-card>Rice</x-card></main><script>for (const card of document.querySelectorAll('x-card'))
