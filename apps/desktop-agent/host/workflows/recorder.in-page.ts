@@ -39,6 +39,10 @@ export function installWorkflowRecorder(
   const PANELS =
     /^(alert|alertdialog|application|article|banner|complementary|contentinfo|dialog|document|feed|figure|form|grid|group|list|listbox|log|main|menu|menubar|navigation|none|presentation|radiogroup|region|rowgroup|search|status|table|tablist|tabpanel|toolbar|tree|treegrid)$/;
   const CELL = 'td, [role="gridcell"]';
+  const ENTRIES = 'li, [role="option"], [role^="menuitem"], [role="tab"], [role="radio"], [role="treeitem"]';
+  /** What has the keyboard while the entries of its list are marked. */
+  const OWN_LIST =
+    '[aria-activedescendant], [role="combobox"], [role="listbox"], [role="menu"], [aria-haspopup]';
   const SWITCHES =
     'button, [role="button"], [role="switch"], [role$="checkbox"], [role$="radio"], input:is([type="checkbox" i], [type="radio" i])';
   const LARGEST_ICON_PX = 64;
@@ -54,7 +58,7 @@ export function installWorkflowRecorder(
    * an empty paragraph otherwise, and typing opens lists and hides hints. And what stood in it, as others write there, too.
    */
   const unwritten = new WeakMap<Element, Pick<RecordedStep, 'label' | 'beside' | 'was'>>();
-  /** The list for which the last key was meant, with what was chosen there before. */
+  /** The list or radio button for which the last key was meant, with what was chosen there before. */
   let keyedList: { readonly field: HTMLElement; readonly was: string } | null = null;
   /** Fields into which nothing was typed since their text was reported. */
   const reported = new WeakSet<Element>();
@@ -89,6 +93,14 @@ export function installWorkflowRecorder(
   /** Whether the key that is held erases something other than letters. */
   let takesBack = false;
   let lastUse: RecordedStep | null = null;
+  /** The last arrow key, with the entries of lists that were shown before it, and how each was marked. */
+  let arrow: {
+    readonly step: RecordedStep;
+    readonly at: Element;
+    readonly shown: ReadonlyMap<string, string>;
+  } | null = null;
+  /** The entry to which the arrow keys have led, with the step that it is where that has chosen it already. */
+  let marked: { readonly entry: HTMLElement; readonly step?: RecordedStep | undefined } | null = null;
   /** The form that a click is about to send, if the browser doesn't refuse that. */
   let sending: { readonly form: HTMLFormElement; readonly event: MouseEvent } | null = null;
   let isAfterKey = false;
@@ -182,13 +194,17 @@ export function installWorkflowRecorder(
     // A box that is hidden behind its label is replayed by the click on that.
     else if (isToggle(field) && field.offsetWidth > 1) {
       const { target = describe(field), held } = ticked?.field === field ? ticked : {};
-      emit({ action: 'check', ...target, checked, held });
+      emit({ action: 'check', ...target, checked, held, was: keyedList?.was });
+    } else if (isToggle(field) && keyedList) {
+      const [label] = (field as HTMLInputElement).labels ?? [];
+      if (label) emit({ action: 'click', ...describe(label) });
     }
     if (takesText(field)) reported.add(field);
   }
 
   function flush(): void {
     noteGone();
+    noteLed();
     noteWritten();
     noteTaken();
     noteSwitched();
@@ -278,6 +294,48 @@ export function installWorkflowRecorder(
     unnamedClick = null;
   }
 
+  /** The entries of lists that are shown, and how each is marked: by the focus, by a class, or for screen readers. */
+  function entriesShown(at: Element): Map<HTMLElement, string> {
+    const root = at.getRootNode() as Document | ShadowRoot;
+    const active = at.getAttribute('aria-activedescendant');
+    const entries = [...root.querySelectorAll<HTMLElement>(ENTRIES)].filter((one) =>
+      one.checkVisibility({ visibilityProperty: true }),
+    );
+    return new Map(
+      entries.map((one) => {
+        const isChosen = one.matches('[aria-selected="true"], [aria-checked="true"]');
+        const marks = [one.className, isChosen, one.id === active, one === root.activeElement];
+        return [one, marks.filter(Boolean).join(' ')];
+      }),
+    );
+  }
+
+  /**
+   * Notes that an arrow key has only led to the next entry of a list. Another one may be there tomorrow, so the entry
+   * counts that is taken in the end. Some lists choose each on the way.
+   */
+  function noteLed(): void {
+    const { step, at, shown } = arrow ?? {};
+    arrow = null;
+    if (!step || !at?.isConnected || !shown) return;
+    const led = [...entriesShown(at)].flatMap(([one, mark]) =>
+      mark.length > (shown.get(one.innerText) ?? mark).length ? one : [],
+    );
+    const [entry, other] = led.filter((one) => !led.some((inner) => inner !== one && one.contains(inner)));
+    if (!entry || other) return;
+    emit({ ...step, refused: true });
+    if (marked?.step) emit({ ...marked.step, refused: true });
+    const isChosen =
+      !fieldOf(at) &&
+      !at.matches('[role="combobox"]') &&
+      entry.matches('[aria-selected="true"], [aria-checked="true"]');
+    const chosen: RecordedStep | undefined = isChosen
+      ? { action: 'click', ...describe(entry), recordedAt: Date.now() }
+      : undefined;
+    if (chosen) emit(chosen);
+    marked = { entry, step: chosen };
+  }
+
   /** Notes how a switch stands. Sites keep that: pressed once more at the next run, it would be off again. */
   function noteSwitched(): void {
     const { step, target, was } = switched ?? {};
@@ -319,6 +377,7 @@ export function installWorkflowRecorder(
     noteNextLine(at);
     noteEntered();
     unnamedClick = null;
+    marked = null;
     const field = fieldOf(at);
     if (!field || !takesText(field) || pending.has(field)) return;
     const { label } = describeAlone(field);
@@ -434,10 +493,12 @@ export function installWorkflowRecorder(
   });
 
   /**
-   * What Enter takes from the suggestions under a field. It is recorded by its words: by the number of arrow keys a
+   * What Enter takes from the suggestions under a field, or from a list that a page draws itself. It is recorded by its words: by the number of arrow keys a
    * replay would take another one, as soon as the list is late or has changed.
    */
   function suggestionFor(field: HTMLElement): HTMLElement | undefined {
+    if (marked && !marked.step && marked.entry.checkVisibility() && !marked.entry.contains(field))
+      return marked.entry;
     const root = field.getRootNode() as Document | ShadowRoot;
     const active = root.getElementById(field.getAttribute('aria-activedescendant') ?? '');
     const text = textIn(field).trim();
@@ -463,10 +524,16 @@ export function installWorkflowRecorder(
 
   on('keydown', ({ key, repeat, isComposing, ctrlKey, metaKey, shiftKey }, at) => {
     isAfterKey = false;
+    noteLed();
     noteWritten();
     noteTaken();
     const field = fieldOf(at);
-    keyedList = field?.localName === 'select' ? { field, was: textIn(field) } : null;
+    const isRadio = field && typeOf(field) === 'radio' && key.startsWith('Arrow');
+    const isList = field?.localName === 'select';
+    keyedList =
+      isList || isRadio
+        ? { field, was: (isList ? textIn(field) : describeAlone(field).selector) ?? '' }
+        : null;
     const writes = /^([^\s,;]|Backspace|Delete)$/u.test(key) && !ctrlKey && !metaKey;
     if (writes && field instanceof HTMLInputElement && !field.readOnly && takesText(field))
       unheard = { field, was: textIn(field) };
@@ -485,19 +552,24 @@ export function installWorkflowRecorder(
     // A blank between words is part of the text. What is chosen by an arrow has a step of its own, and another entry may
     // be next to it tomorrow.
     const isWithinField =
-      (key === ' ' && field && takesText(field)) ||
-      (/^( |Arrow.*)$/.test(key) && field?.localName === 'select');
+      (key === ' ' && field && takesText(field)) || (/^( |Arrow.*)$/.test(key) && isList) || isRadio;
     // The first letter that is typed on a cell opens the field in it.
     const opensCell = !field && /^[!-~]$/.test(key) && !ctrlKey && !metaKey && at.matches(CELL);
     const isStep = KEYS.includes(key) || erasesMore(key, repeat, field) || opensCell;
     if (!isStep || isComposing || isWithinField) return;
     flush();
     if (isSensitive(field ?? at)) return;
+    const shown = new Map(
+      key.startsWith('Arrow') ? [...entriesShown(at)].map(([one, mark]) => [one.innerText, mark]) : [],
+    );
     const isPlain = !ctrlKey && !metaKey && !shiftKey;
-    const suggestion = key === 'Enter' && isPlain && field ? suggestionFor(field) : undefined;
+    const takes =
+      key === 'Enter' ? field || at.matches(OWN_LIST) : key === ' ' && !field && at.matches(OWN_LIST);
+    const suggestion = takes && isPlain ? suggestionFor(field ?? (at as HTMLElement)) : undefined;
     if (suggestion) {
       const chosen = { ...describe(suggestion), role: 'option', recordedAt: Date.now() };
       emit({ action: 'click', ...chosen, suggested: true });
+      marked = null;
       isAfterKey = true;
       return;
     }
@@ -512,6 +584,8 @@ export function installWorkflowRecorder(
     const name = held.length > 0 ? [...held, key === ' ' ? 'Space' : key].join('+') : key;
     const step: RecordedStep = { action: 'press', ...target, control, key: name, recordedAt: Date.now() };
     emit(step);
+    if (key.startsWith('Arrow')) arrow = { step, at, shown };
+    else marked = null;
     const was = !field && /^(Enter| )$/.test(key) ? isOn(at) : null;
     if (was !== null) switched = { step, target: at, was };
     if (key === 'Enter' && field && textIn(field).trim()) enter = { step, field };
@@ -521,6 +595,7 @@ export function installWorkflowRecorder(
   });
 
   on('keyup', () => {
+    noteLed();
     noteWritten();
     setTimeout(noteTaken);
   });
@@ -633,6 +708,8 @@ export function installWorkflowRecorder(
 
   on('pointerdown', (event, at) => {
     isAfterKey = false;
+    noteLed();
+    marked = null;
     keyedList = null;
     noteGone();
     const target = clickedAt(at);

@@ -49,6 +49,16 @@ const site = await startTestSite({
       card.attachShadow({ mode: 'open' }).innerHTML = '<div><h3>' + card.getAttribute('name') + '</h3><button style="display: block; width: 100%; height: 90px">Pick</button></div>';</script>`,
   '/settings': `<!doctype html><p>Dark <label id="dark"><input type="checkbox" style="opacity: 0; width: 0"><i style="display: inline-block; width: 40px; height: 20px"></i></label> Off</p>
     <p>News <input type="checkbox" id="news"></p><p>3 offers <button id="close"><svg width="20" height="20"></svg></button></p>`,
+  '/drawn': `<!doctype html><style>.on { color: red }</style><b id="room" role="combobox" tabindex="0">Room</b><ul id="rooms" hidden><li>Aula<li>Bar<li>Hall</ul>
+    <p role="tablist"><i role="tab" tabindex="0" id="day">Day</i><i role="tab" tabindex="-1">Week</i><i role="tab" tabindex="-1">Month</i></p>
+    <label><input type="radio" name="size" id="small">S</label><label><input type="radio" name="size">M</label><label><input type="radio" name="size">L</label><script>
+    let at = -1;
+    room.onkeydown = ({ key }) => {
+      if (key === 'Enter') { room.textContent = rooms.children[at].textContent; rooms.hidden = true; }
+      else if (rooms.hidden) rooms.hidden = false;
+      else { rooms.children[at]?.classList.remove('on'); rooms.children[++at].classList.add('on'); }
+    };
+    document.querySelector('p').onkeydown = ({ target }) => { target.ariaSelected = 'false'; target.nextSibling.ariaSelected = 'true'; target.nextSibling.focus(); }</script>`,
   '/counts': `<!doctype html><main><x-count></x-count><x-count id="children"></x-count></main><x-count></x-count><script>
     for (const one of document.querySelectorAll('x-count'))
       one.attachShadow({ mode: 'open' }).innerHTML = '<p><span class="less">a</span><span class="more">b</span></p>';</script>`,
@@ -619,6 +629,19 @@ test('a long text and several choices are recorded whole', async () => {
   expect(steps.filter(({ action }) => action === 'press')).toEqual([]);
   expect(steps.find(({ action }) => action === 'fill')?.value).toHaveLength(3001);
   expect(steps.findLast(({ action }) => action === 'select')?.values).toEqual(['a', 'b']);
+});
+
+test.each([
+  ['a list that a page draws', '#room', 4, ['press ArrowDown Room', 'click Hall']],
+  ['tabs', '#day', 2, ['click Month']],
+  ['radio buttons', '#small', 2, ['check L']],
+])('arrow keys in %s count for the entry to which they lead', async (_what, selector, count, expected) => {
+  const tab = await record(false, '/drawn');
+  await tab.view.evaluate(`document.querySelector('${selector}').focus()`);
+  await type(tab, ...Array(count).fill('ArrowDown'), ...(selector === '#room' ? ['Enter'] : []));
+  const { steps } = await stop();
+  const told = steps.slice(1).map(({ action, key, label }) => [action, key, label].filter(Boolean).join(' '));
+  expect(told).toEqual(expected);
 });
 
 test('what the keys choose in a list is recorded by its words, without the entries on the way', async () => {

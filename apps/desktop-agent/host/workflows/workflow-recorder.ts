@@ -355,11 +355,12 @@ function appendWorkflowStep(steps: RecordedStep[], step: RecordedStep, told: Rea
     steps[steps.length - 1] = { ...step, label: last.label, beside: last.beside };
     return;
   }
-  if (step.action === 'select' && step.was !== undefined) {
+  if (isOneOf(step.action, ['select', 'check']) && step.was !== undefined) {
     // The keys lead from entry to entry. Those on the way weren't meant, and may be gone tomorrow.
     const { was, ...choice } = step;
-    const isOnWay = last?.action === 'select' && isSameField(last, step) && last.value === was;
-    if (isOnWay) steps.pop();
+    const isOnWay =
+      step.action === 'check' ? last?.selector === was : last?.value === was && isSameField(last, step);
+    if (last?.action === step.action && isOnWay) steps.pop();
     step = choice;
   }
   if (steps.length < MOST_STEPS) steps.push(step);
