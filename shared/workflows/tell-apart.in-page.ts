@@ -30,18 +30,21 @@ export function tellApart(all: Element[], sought: Element | RecordedBeside, with
   const isField = (one: Element) =>
     one.matches('input, textarea, select') || (one as HTMLElement).isContentEditable;
 
+  const OPENED = '[role="dialog"], [role="listbox"], [role="grid"]';
   /** The words of a label, without the calendar or list that a field may open in it. */
-  const wordsOf = (label: Element) =>
-    [...label.querySelectorAll('[role="dialog"], [role="listbox"], [role="grid"]')].reduce(
+  const wordsOf = (label: Element, without: string) =>
+    [...label.querySelectorAll(without)].reduce(
       (words, opened) => words.replace(opened.textContent ?? '', ''),
       label.textContent ?? '',
     );
 
-  function lookOf(one: Element): string {
+  function lookOf(one: Element, without = `select, ${OPENED}`): string {
     const { type, placeholder, labels, value } = one as HTMLInputElement;
     const isButton = one.localName === 'input' && /^(submit|button|reset)$/.test(type);
     const named = ['aria-label', 'title'].map((name) => one.getAttribute(name));
-    const text = isField(one) ? [...(labels ?? [])].map(wordsOf) : [one.textContent];
+    const text = isField(one)
+      ? [...(labels ?? [])].map((label) => wordsOf(label, without))
+      : [one.textContent];
     return tidy([type, placeholder, isButton && value, ...named, ...text].filter(Boolean).join(' '));
   }
 
@@ -56,7 +59,8 @@ export function tellApart(all: Element[], sought: Element | RecordedBeside, with
 
   const isElement = sought instanceof Element;
   const look = isElement ? lookOf(sought) : sought.look;
-  const alike = all.filter((one) => lookOf(one) === look);
+  // Earlier recordings took the entries of a list for a part of its look.
+  const alike = all.filter((one) => lookOf(one) === look || (!isElement && lookOf(one, OPENED) === look));
   const isTwin = (one: Element, other: Element) =>
     one !== other && (Boolean(one.textContent?.trim()) || one.innerHTML === other.innerHTML);
 

@@ -110,15 +110,15 @@ export function describeElement(element: Element): RecordedTarget & { readonly s
     const textOf = (other: Element | null) =>
       (other as HTMLElement | null)?.innerText || other?.textContent || '';
     const tidy = (text?: string | null) => (text ?? '').replace(/\s+/g, ' ').trim();
-    // Some fields stand in their label, and open their calendar or list there.
+    // Some fields stand in their label, and so do the entries of their list, or the calendar that they open.
     const wordsOf = (label: Element) =>
-      [...label.querySelectorAll('[role="dialog"], [role="listbox"], [role="grid"]')].reduce(
+      [...label.querySelectorAll('select, [role="dialog"], [role="listbox"], [role="grid"]')].reduce(
         (words, opened) => words.replace(tidy(textOf(opened)), ''),
         tidy(textOf(label)),
       );
     const named = (one.getAttribute('aria-labelledby') ?? '').split(/\s+/).filter(Boolean);
-    // The AI is told the label, and the text of an editor is what the user typed.
-    const holdsTyped = one.localName === 'textarea' || (one as HTMLElement).isContentEditable;
+    // The AI is told the label, and the text of an editor is what the user typed. That of a list changes with its entries.
+    const holdsTyped = one.matches('textarea, select') || (one as HTMLElement).isContentEditable;
     const sources = [
       one.getAttribute('aria-label'),
       named.map((id) => document.getElementById(id)?.textContent ?? '').join(' '),

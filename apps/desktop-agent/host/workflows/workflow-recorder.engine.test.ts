@@ -103,8 +103,8 @@ const site = await startTestSite({
   '/leave': `<!doctype html><form method="post" onsubmit="return false"><input id="why"><input id="day" required><button id="ask">Ask</button></form>`,
   '/guestlist': `<!doctype html><input id="guests"><table><tr><td id="seats" tabindex="0">4</td></tr></table>
     <b id="card" tabindex="0" onkeydown="fetch('/cards/1', { method: 'DELETE' })">Card</b>`,
-  '/halls': `<!doctype html><select id="hall"><option value="0">Choose<optgroup label="North"><option value="1">Aula<option value="2">Bar
-    <optgroup label="South"><option value="3">Aula</select>`,
+  '/halls': `<!doctype html><label>Hall <select id="hall"><option value="0">Choose<optgroup label="North"><option value="1">Aula<option value="2">Bar
+    <optgroup label="South"><option value="3">Aula</select></label>`,
   '/rooms': '<!doctype html><input id="room" role="combobox" autocomplete="new-password">',
   '/rows':
     '<!doctype html><input id="all" type="checkbox" aria-label="Select row" onclick="ariaLabel = \'Row selected\'">',
@@ -649,7 +649,9 @@ test('what the keys choose in a list is recorded by its words, without the entri
   await tab.view.call(() => document.querySelector('select')?.focus(), []);
   await type(tab, 'ArrowDown', 'ArrowDown', 'ArrowDown');
   const { steps } = await stop();
-  expect(steps.slice(1)).toMatchObject([{ action: 'select', value: '3', options: ['South Aula'] }]);
+  expect(steps.slice(1)).toMatchObject([
+    { action: 'select', label: 'Hall', value: '3', options: ['South Aula'] },
+  ]);
 });
 
 test('a password or code is never reported, also once it is shown, and typed text is no label', async () => {

@@ -15,8 +15,6 @@ export async function chooseOptions(
   options: { readonly timeout: number; readonly signal: AbortSignal | undefined },
   waitMs: number,
 ): Promise<void> {
-  // Many fields save themselves when they are left.
-  await list.focus(options);
   // A list may get its entries late.
   const chosen = await poll(waitMs, 250, async () => {
     const offered = await list.evaluate(listOptions, null, options);
@@ -24,6 +22,8 @@ export async function chooseOptions(
     return found.every((one) => one !== undefined) ? found : null;
   });
   if (!chosen) throw new Error(OPTION_GONE);
+  // Many fields save themselves when they are left. Until then the person may be writing elsewhere.
+  await list.focus(options);
   await list.selectOption(
     chosen.map(({ label, value }) => ({ label, value })),
     options,

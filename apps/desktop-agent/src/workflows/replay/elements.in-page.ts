@@ -5,9 +5,9 @@ import type { RecordedTarget } from '#shared/workflows/recording.ts';
 export function elementLabel(element: Element, labels: boolean): string {
   const textOf = (one: Element | null) => (one as HTMLElement | null)?.innerText || one?.textContent || '';
   const tidy = (text?: string | null) => (text ?? '').replace(/\s+/g, ' ').trim();
-  // Some fields stand in their label, and open their calendar or list there.
+  // Some fields stand in their label, and so do the entries of their list, or the calendar that they open.
   const wordsOf = (label: Element) =>
-    [...label.querySelectorAll('[role="dialog"], [role="listbox"], [role="grid"]')].reduce(
+    [...label.querySelectorAll('select, [role="dialog"], [role="listbox"], [role="grid"]')].reduce(
       (words, opened) => words.replace(tidy(textOf(opened)), ''),
       tidy(textOf(label)),
     );
@@ -20,7 +20,7 @@ export function elementLabel(element: Element, labels: boolean): string {
       ? element.getAttribute('value')
       : '',
     element.getAttribute('title'),
-    textOf(element),
+    element.localName === 'select' ? '' : textOf(element),
   ];
   return sources.map(tidy).find(Boolean) ?? '';
 }

@@ -28,7 +28,7 @@ export const TARGET_NOT_FOUND = 'recorded target was not found';
 
 /** What is looked for on the page. */
 export type Wanted = RecordedTarget &
-  Partial<Pick<RecordedStep, 'action' | 'checked'>> & {
+  Partial<Pick<RecordedStep, 'action' | 'checked' | 'options'>> & {
     /** Where the recorded click led. */
     readonly leadsTo?: string;
     /** Something is written or sent there, so it must be the same entry's. */
@@ -194,6 +194,9 @@ async function isAlike(match: Locator, step: Wanted): Promise<boolean> {
   const { action, label } = step;
   const now = label ? await labelOf(match, true) : '';
   if (label && saysSame(now, plain(label), shownIn(step))) return true;
+  // Earlier recordings took the entries of a list for a part of its name.
+  const isEarlier = action === 'select' && !step.options;
+  if (isEarlier && now && plain(label ?? '').startsWith(`${now} `)) return true;
   const takesInput = action === 'fill' || action === 'select' || action === 'check';
   if (label && (now || !takesInput)) return false;
   return isOfKind(match, step);

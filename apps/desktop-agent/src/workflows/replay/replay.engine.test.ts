@@ -1004,9 +1004,15 @@ test.each<[string, object, string[], string | null]>([
   ['by its value alone where the words were not noted', ROOMS, ['1'], 'Aula'],
 ])('an entry of a list is chosen by its words, %s', async (_how, entries, [value, name], expected) => {
   const options = Object.entries(entries).map(([key, words]) => `<option value="${key}">${words}</option>`);
+  // A list in a label has its entries there, too. Earlier recordings took those for a part of its name.
   const { replay, page } = await openReplay(
-    `<select id="a"><option>${options.join('')}</select><p>Done</p>`,
-    [{ action: 'select', selector: '#a', value, ...(name && { options: [name] }) }],
+    `<label>Room <select id="a"><option>${options.join('')}</select></label><p>Done</p>`,
+    [
+      {
+        ...{ action: 'select', selectors: ['label > select'], control: { tag: 'select' }, value },
+        ...(name ? { label: 'Room', options: [name] } : { label: 'Room Aula Bar' }),
+      },
+    ],
   );
   if (expected) await replay();
   else await expect(replay()).rejects.toThrow('no longer offers what you chose');
