@@ -97,9 +97,13 @@ async function findInDocument(page: Page, frame: Frame, step: Wanted): Promise<L
   }
   if (label) groups.push(root.getByText(label, { exact: true }));
   if (selector && selectors.length === 0) groups.push(select(selector));
-  const named = await firstVisibleRecordedLocator(page, groups, hasLabel);
+  for (const group of groups) {
+    const named = await firstVisibleRecordedLocator(page, [group], hasLabel);
+    // By its words alone none of several is the recorded one.
+    if (named) return isControl(step) && (await hasNewTwin([group], hasLabel)) ? null : named;
+  }
   const isChosen = isOneOfSeveral && (!step.leadsTo || step.changesIt);
-  if (named || step.role !== 'link' || isChosen) return named;
+  if (step.role !== 'link' || isChosen) return null;
   // The newest entry of a list has other words each day.
   return firstVisibleRecordedLocator(page, selectors.map(select), (match) => isOfKind(match, step));
 }
@@ -125,7 +129,9 @@ async function cellWithOtherNumber(frame: Frame, { label, scope, selectors = [] 
 }
 
 /** Whether it does something when it is pressed or filled in, so that another one won't do. */
-const isControl = ({ role = '', control }: Wanted) =>
+const isControl = ({ role = '', control, selectors = [] }: Wanted) =>
+  // It was recorded with how many components like its own there were.
+  selectors.some((one) => one.includes(':nth-last-of-type(')) ||
   isOneOf(control?.tag, ['button', 'input', 'select', 'textarea']) ||
   /^(button|switch|checkbox|radio)$/.test(role);
 
