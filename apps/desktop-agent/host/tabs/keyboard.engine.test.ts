@@ -1,10 +1,19 @@
 import type { ServerResponse } from 'node:http';
 import { expect, test } from 'vitest';
 
+import { insideOf } from '#shell/shell.ts';
 import { startTestSite } from '#shell/testing/test-site.ts';
-import { openTestTabs, TAB_AREA } from './testing/open-test-tabs.ts';
+import type { PageView } from '#shell/types/index.ts';
+import { sendKey } from '#shell/views/input.ts';
+import { openTestTabs, TAB_AREA, type TestTabs } from './testing/open-test-tabs.ts';
 
 const LETTER = '<textarea autofocus></textarea>';
+
+/** As a hand does: each letter comes to whoever has the window's keyboard by then. */
+async function type({ shell }: TestTabs, { window }: PageView, text: string): Promise<void> {
+  const { session } = insideOf(shell).framePages.any(window);
+  for (const key of text) await sendKey(session, { key });
+}
 
 test('the keyboard goes to whom it was asked for last, and never away from the address box or to a page that is still to come', async () => {
   const asked = Promise.withResolvers<() => void>();
@@ -58,9 +67,9 @@ test("what is typed before the host hears that the window's page lets go of the 
   await expect.poll(() => page.state.focused).toBe(true);
 
   await page.evaluate('document.body.dataset.givesKeyboard = "1"');
-  for (const key of 'Dear') await page.press({ key });
+  await type(stage, page, 'Dear');
   await host.focusPage();
-  for (const key of ' Ada') await view.press({ key });
+  await type(stage, page, ' Ada');
   await expect.poll(() => view.evaluate('document.querySelector("textarea").value')).toBe('Dear Ada');
 });
 
@@ -80,9 +89,9 @@ test('what is typed while a chosen tab comes on screen is for that one, in order
   await expect.poll(() => page.state.focused).toBe(true);
 
   await page.evaluate('document.body.dataset.givesKeyboard = "1"');
-  for (const key of 'Dear') await page.press({ key });
+  await type(stage, page, 'Dear');
   await host.show({ id: chosen.id, bounds: TAB_AREA, resumeOverlay: true });
-  for (const key of ' Ada') await chosen.view.press({ key });
+  await type(stage, page, ' Ada');
   const written = () =>
     Promise.all(tabs.map(({ view }) => view.evaluate('document.querySelector("textarea").value')));
   await expect.poll(written).toEqual(['Dear Ada', '']);
@@ -124,7 +133,7 @@ test('whoever clicks beside a busy page that is just getting the keyboard types 
     await expect.poll(() => page.evaluate('document.hasFocus()')).toBe(false);
     await page.pointer({ type: 'click', x: 20, y: 20 });
     await then?.();
-    for (const key of 'Ada') await page.press({ key });
+    await type(stage, page, 'Ada');
     finish.end();
     await Promise.all([work, given]);
   }
