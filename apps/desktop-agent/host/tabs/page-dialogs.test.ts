@@ -1,6 +1,6 @@
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { createEmitter } from '#shell/engine/emitter.ts';
-import type { MessageBoxOptions, PageDialog, PageDialogAnswer, PageView } from '#shell/types/index.ts';
+import type { Dialogs, MessageBoxOptions, PageDialog, PageDialogAnswer, PageView } from '#shell/types/index.ts';
 import { createPageDialogs } from './page-dialogs.ts';
 import type { Tab } from './tab.ts';
 
@@ -92,4 +92,38 @@ test('what a page asks behind another tab while an agent works in it waits for t
   expect(message).not.toHaveBeenCalled();
   shown?.(tab, { focus: true });
   expect(await asked).toEqual({ accept: true });
+});
+
+test('a question that is put off while an agent works in the page waits for the person to come back, if they left the tab', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  for (const [leaves, accept] of [
+    [true, true],
+    [false, false],
+  ] as const) {
+    const message = vi
+      .fn<Dialogs['message']>()
+      .mockResolvedValueOnce({ button: 1, checked: false, isPutOff: true })
+      .mockResolvedValueOnce({ button: 0, checked: false });
+    const { created, shown } = createPageDialogs({ message }, () => true);
+    const answerDialog = vi.fn<PageView['answerDialog']>();
+    const state = { visible: true };
+    const view = { on: () => () => {}, state, answerDialog };
+    const tab = { view, userVisible: true, currentUrl: 'https://a.example/' } as unknown as Tab;
+    created?.(tab);
+    const asked = answerDialog.mock.lastCall?.[0]({
+      kind: 'confirm',
+      message: 'Place the order?',
+      defaultText: '',
+      url: tab.currentUrl,
+      closed,
+    });
+    await vi.advanceTimersByTimeAsync(100);
+    state.visible = !leaves;
+    await vi.advanceTimersByTimeAsync(60_000);
+    state.visible = true;
+    shown?.(tab, { focus: true });
+    expect(await asked).toEqual({ accept });
+    expect(message).toBeCalledTimes(leaves ? 2 : 1);
+  }
 });

@@ -8,6 +8,11 @@ import type { TabListener } from './tab-listeners.ts';
 type Said = Omit<PageDialog, 'closed'>;
 
 /**
+ * How long whoever has gone on from a question may take to leave its tab. On a busy machine the next one comes late.
+ */
+const LEAVING_LIMIT_MS = 5_000;
+
+/**
  * Decides about the questions of pages. One that nobody looks at must not put anything over another site, nor stand
  * still until somebody comes: its questions are refused, and what it has to say last is shown with its tab. Where an
  * agent works, the question waits for it, or for the person to come.
@@ -18,7 +23,7 @@ export function createPageDialogs(
 ): TabListener {
   /** Shows what a tab has said or asked behind another one. */
   const unseen = new WeakMap<Tab, () => unknown>();
-  /** What was typed into a question that was put off. The page stands still no longer, and may ask it once more. */
+  /** What was typed into a question that was put off. It may be asked once more. */
   const begun = new WeakMap<Tab, { readonly question: string; readonly text: string }>();
 
   /** Shows a page's question. One that was put off may not have been read: what it says is shown again with its tab. */
@@ -28,11 +33,26 @@ export function createPageDialogs(
     const typed = last?.question === question ? last.text : undefined;
     const { isPutOff, ...answer } = await askPerson(tab, dialog, dialogs, typed, closed);
     if (isPutOff && dialog.kind === 'alert') unseen.set(tab, () => ask(tab, dialog));
-    if (dialog.kind !== 'prompt') return answer;
-    const { text = '' } = answer;
-    if (isPutOff && text !== dialog.defaultText) begun.set(tab, { question, text });
-    else if (last?.question === question) begun.delete(tab);
-    return answer;
+    if (dialog.kind === 'prompt') {
+      const { text = '' } = answer;
+      if (isPutOff && text !== dialog.defaultText) begun.set(tab, { question, text });
+      else if (last?.question === question) begun.delete(tab);
+    }
+    const mayWait = isPutOff && dialog.kind !== 'alert' && closed && hasAgent(tab);
+    return mayWait ? askLater(tab, dialog, closed) : answer;
+  }
+
+  /** Asks once the person comes to the tab. Whoever stays there has only gone on beside the page, which is a no. */
+  function askLater(tab: Tab, dialog: Said, closed: AbortSignal): Promise<PageDialogAnswer> {
+    return new Promise((answer) => {
+      const show = () => answer(ask(tab, dialog, closed));
+      unseen.set(tab, show);
+      setTimeout(() => {
+        if (unseen.get(tab) !== show || !tab.view.state.visible) return;
+        unseen.delete(tab);
+        answer({ accept: false });
+      }, LEAVING_LIMIT_MS).unref();
+    });
   }
 
   return {
@@ -43,8 +63,7 @@ export function createPageDialogs(
         if (view.state.visible) return ask(tab, dialog, closed);
         if (!tab.userVisible) return { accept: false };
         if (dialog.kind === 'alert') unseen.set(tab, () => ask(tab, dialog));
-        else if (hasAgent(tab))
-          return new Promise((answer) => unseen.set(tab, () => answer(ask(tab, dialog, closed))));
+        else if (hasAgent(tab)) return askLater(tab, dialog, closed);
         return { accept: false };
       });
     },

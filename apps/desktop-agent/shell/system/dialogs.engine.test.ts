@@ -6,7 +6,8 @@ import type { EngineSession } from '../engine/connection.ts';
 import { insideOf } from '../shell.ts';
 import { createPerson, type Person } from '../testing/person.ts';
 import { startTestShell, type TestShell } from '../testing/test-shell.ts';
-import type { Accelerator, ShellWindow } from '../types/index.ts';
+import type { Accelerator, MessageBoxAnswer, ShellWindow } from '../types/index.ts';
+import { sendKey } from '../views/input.ts';
 
 const SECONDS_BETWEEN_KEYS = 0.03;
 
@@ -172,6 +173,31 @@ test('a question waits for the end of a word, and gives way to a key that leads 
   await led;
   await page.returnTyping();
   await expect.poll(written).toBe('Dear Ada, hello');
+});
+
+test('a key that leads away from the question of a page acts, also while the page stands still without an answer', async () => {
+  const { shell } = started;
+  await window.page.load('data:text/html,<title>Window</title>');
+  await window.page.setKeyRules([{ key: 't', control: true, take: 'before-page', leadsAway: true }]);
+  const bounds = { x: 0, y: 50, width: 2_000, height: 2_000 };
+  const page = await shell.views.create({ window, partition: 'web', visible: true, bounds });
+  await page.load('data:text/html,<input autofocus>');
+  await page.focus();
+  await expect.poll(() => page.state.focused).toBe(true);
+
+  const asked = Promise.withResolvers<MessageBoxAnswer>();
+  page.answerDialog(async ({ message, closed: signal }) => {
+    asked.resolve(await shell.dialogs.message({ window, page, signal, message, buttons: ['OK', 'Cancel'] }));
+    return new Promise(() => {});
+  });
+  const led = new Promise<void>((resolve) => window.page.on('key', ({ taken }) => taken && resolve()));
+  page.evaluate('confirm("Place the order?")').catch(() => {});
+  await expect.poll(person.read).toContain('Place the order?');
+  const { session } = insideOf(shell).framePages.any(window);
+  await sendKey(session, { key: 't', control: true });
+  expect(await asked.promise).toMatchObject({ isPutOff: true });
+  await led;
+  await page.close();
 });
 
 test('a click beside the page that asks gets there, and puts the question off with what was typed', async () => {

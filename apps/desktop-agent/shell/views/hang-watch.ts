@@ -7,6 +7,7 @@ export interface HangWatch {
   /** To be called when a page asks something: it stands still then, and is well. */
   asking(live: LiveView): void;
   answered(live: LiveView): void;
+  isAsking(live: LiveView): boolean;
 }
 
 /** Finds pages that hang. The engine does not tell, so those that can be seen are asked for a sign of life. */
@@ -50,5 +51,6 @@ export function createHangWatch(views: () => Iterable<LiveView>): HangWatch {
     answered(live: LiveView) {
       asking.delete(live);
     },
+    isAsking: (live: LiveView) => asking.has(live),
   });
 }

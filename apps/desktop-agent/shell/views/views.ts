@@ -247,12 +247,13 @@ export function createViews({ engine, hub, folder, ownWindow, windows }: ViewsPa
   }
 
   /**
-   * The view that a report of the frame page is about. A key that was pressed while its view was closing is
-   * the window's own page's to act on or to hand on.
+   * The view that a report of the frame page is about. A key that was pressed while its view was closing, or that leads
+   * away from the question for whose answer its page stands still, is the window's own page's to act on or to hand on.
    */
   function addressed(own: OwnWindow, { kind, view }: FrameReport & { view: string }): LiveView | undefined {
     const live = views.get(Number(view));
-    if (live || kind !== 'stray-key' || !view || own.window.state.closed) return live;
+    if (kind !== 'stray-key' || !view || own.window.state.closed) return live;
+    if (live && !hangs.isAsking(live)) return live;
     return views.get(own.window.page.id);
   }
 
