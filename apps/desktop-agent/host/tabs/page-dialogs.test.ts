@@ -1,6 +1,12 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { createEmitter } from '#shell/engine/emitter.ts';
-import type { Dialogs, MessageBoxOptions, PageDialog, PageDialogAnswer, PageView } from '#shell/types/index.ts';
+import type {
+  Dialogs,
+  MessageBoxOptions,
+  PageDialog,
+  PageDialogAnswer,
+  PageView,
+} from '#shell/types/index.ts';
 import { createPageDialogs } from './page-dialogs.ts';
 import type { Tab } from './tab.ts';
 

@@ -204,3 +204,22 @@ test('whoever goes on while their letters come back from automation finds no new
   await returnCaught(loan, [{ key: 'a' }]);
   expect(written).toBe('ab');
 });
+
+test('what the person typed while automation pressed something is theirs also behind a question that this has opened', async () => {
+  const written: string[] = [];
+  // The frame page says that a dialog has the keyboard.
+  const own = { link: { call: async () => true }, window: { state: { focused: true } } };
+  function openView(name: string): LiveView {
+    const state = { focused: false, visible: true };
+    const main = { evaluate: async () => true, call: async () => {} } as unknown as Frame;
+    async function send(_: string, { type, key }: { readonly type: string; readonly key: string }) {
+      if (type !== 'keyUp') written.push(`${name}: ${key}`);
+    }
+    const view = { state, window: own.window, on: () => () => {} };
+    const parts = { own, frames: { all: [main], main }, state: { current: state }, view, session: { send } };
+    return { ...parts, takeKeyboard: async () => {} } as unknown as LiveView;
+  }
+  const loan = beginLoan(openView('shop'), openView('chat'));
+  await Promise.race([returnCaught(loan, [{ key: 'a' }]), sleep(5_000)]);
+  expect(written).toEqual(['chat: a']);
+});

@@ -228,6 +228,8 @@ export async function returnCaught(loan: Loan, caught: readonly StrayKey[]): Pro
   }
   const typing = typingIn(loan.to);
   const isLatest = isOnItsWay ? () => false : typing.receivers.begin();
+  // Should they not get the keyboard, what they type is theirs all the same, and not automation's.
+  if (!isOnItsWay) typing.source = loan.owner;
   typing.keepers.add(loan.to);
   for (const frame of frames.all) typing.heard.delete(frame);
   for (const stroke of caught) {
@@ -526,6 +528,9 @@ async function untilFocusIsPlaced(limitMs: number): Promise<void> {
     await new Promise((resolve) => setTimeout(resolve, 5));
 }
 
+/** Runs in the frame page, which may keep the keyboard a while after a dialog has closed. */
+const isInDialog = () => Boolean(document.activeElement?.shadowRoot?.querySelector('dialog[open]'));
+
 /** Gives a view the keyboard. It cannot get it behind a dialog, or in a window that isn't in front. */
 export function takeKeyboard(live: LiveView): Promise<boolean> {
   const { view } = live;
@@ -533,8 +538,11 @@ export function takeKeyboard(live: LiveView): Promise<boolean> {
   const { within, intoWindow } = KEYBOARD_LIMIT_MS;
   return new Promise((resolve) => {
     const timer = setTimeout(end, view.window.state.focused ? within : intoWindow);
-    // One that was put away meanwhile, as by whoever goes on to another Space, never gets it.
-    const look = setInterval(() => view.state.visible || end(), PATIENCE_MS);
+    // One that was put away meanwhile, as by whoever goes on to another Space, never gets it. Neither does one behind a
+    // question: a key that leads away from that would wait here, too.
+    const look = setInterval(async () => {
+      if (!view.state.visible || (await live.own.link.call(isInDialog).catch(() => false))) end();
+    }, PATIENCE_MS);
     const stop = view.on('focus', end);
     live.takeKeyboard().catch(end);
 
