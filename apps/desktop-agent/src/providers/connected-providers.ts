@@ -11,6 +11,8 @@ export type { ProviderTurn };
 export interface ReviewedApp {
   readonly label: string;
   readonly websiteUrl?: string | null;
+  /** Why this build can't connect it. */
+  readonly configurationError?: string | null;
 }
 
 /** What a turn needs of the apps that the user connected. */

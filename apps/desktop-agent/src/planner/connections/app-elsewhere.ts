@@ -17,13 +17,13 @@ export function isAppElsewhere(
   apps: readonly ConnectedApp[],
   { bundledProviderConnectionsForSearch }: Pick<ConnectedProviders, 'bundledProviderConnectionsForSearch'>,
 ): boolean {
-  const connected = matchingConnectedMcp(apps, { service });
-  if (connected) return !isPageOf(connected, page);
-  const reviewed = bundledProviderConnectionsForSearch(service);
-  return (
-    reviewed.length > 0 &&
-    !reviewed.some(({ label, websiteUrl }) => isPageOf({ label, domain: discoveryDomain(websiteUrl) }, page))
-  );
+  const reviewed = bundledProviderConnectionsForSearch(service).map(({ label, websiteUrl }) => ({
+    label,
+    domain: discoveryDomain(websiteUrl),
+  }));
+  // Of an app that was connected by its name only the tool server's address may be known.
+  const known = [matchingConnectedMcp(apps, { service }) ?? [], reviewed].flat();
+  return known.length > 0 && !known.some((app) => isPageOf(app, page));
 }
 
 /** Whether a page is on the app's domain, or on a site that is called like the app: Atlassian's customers work on atlassian.net. */

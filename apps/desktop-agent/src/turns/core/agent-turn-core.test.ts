@@ -150,7 +150,10 @@ async function openBrowsingCore(message: string) {
     return { ok: true, action, message, verified: true };
   };
   const bundledProviderConnectionsForSearch = (service: string) =>
-    rankReviewedProviders(connectedProviders, service);
+    rankReviewedProviders(connectedProviders, service).map((app) => ({
+      ...app,
+      configurationError: app.oauth ? 'It has no OAuth client.' : null,
+    }));
   const core = await openTestCore({
     executors: { browser: browse },
     connectedProviders: { ...vacantAreas.connectedProviders, bundledProviderConnectionsForSearch },
@@ -174,7 +177,8 @@ test('a named site is opened where the user saved it', async () => {
 test.each([
   ['shop.example', 'https://shop.example/lamp', 'https://shop.example/lamp'],
   ['Jira', 'https://acme.atlassian.net/browse/WEB-1', 'https://acme.atlassian.net/browse/WEB-1'],
-  ['GitHub', 'https://shop.example/lamp', 'GitHub'],
+  ['Jira', 'https://shop.example/lamp', 'Jira'],
+  ['GitHub', 'https://shop.example/lamp', 'https://github.com/'],
 ])('work in %s for which no address is named, beside %s, is done at %s', async (service, page, place) => {
   const { say, plan, visited } = await openBrowsingCore('It is done.');
   plan({ status: 'ready', action: 'sandboxed_browser_steps', service, effect: 'read' });

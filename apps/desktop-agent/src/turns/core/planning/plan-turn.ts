@@ -163,8 +163,8 @@ export function createTurnPlanning(tools: PlanningTools): PlanTurn {
   }
 
   /**
-   * The plan with the page that the user has open, where it is for work on a website and names no address. Another app's
-   * website is looked for by its name.
+   * The plan with the page that the user has open, where it is for work on a website and names no address. Another app has
+   * a place of its own.
    */
   function onOpenPage(
     planned: PlannedTurn,
@@ -176,7 +176,16 @@ export function createTurnPlanning(tools: PlanningTools): PlanTurn {
     if (!isOpen || isNamed || plannedAction(planned) !== 'sandboxed_browser_steps') return planned;
     const service = textOf(planned.goal?.service || planned.task?.service);
     const isElsewhere = isAppElsewhere(service, activeBrowserUrl, connections, tools.connectedProviders);
-    return { ...planned, task: { ...planned.task, url_or_query: isElsewhere ? service : activeBrowserUrl } };
+    return {
+      ...planned,
+      task: { ...planned.task, url_or_query: isElsewhere ? placeOf(service) : activeBrowserUrl },
+    };
+  }
+
+  /** The website of an app that can't be connected. Of any other only the name, so that its sign-in comes first. */
+  function placeOf(service: string): string {
+    const [app] = tools.connectedProviders.bundledProviderConnectionsForSearch(service);
+    return (app?.configurationError && app.websiteUrl) || service;
   }
 }
 
