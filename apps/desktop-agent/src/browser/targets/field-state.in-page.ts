@@ -1,7 +1,10 @@
 export interface FieldReading {
   /** "select", "contenteditable" or the tag's name. */
   readonly control: string;
-  /** Of an input: "time", "checkbox" and the like. "select-multiple" of a list with several choices. */
+  /**
+   * Of an input: "time", "checkbox" and the like. "select-multiple" of a list with several choices, "range" of a slider that
+   * the page draws itself.
+   */
   readonly type?: string;
   readonly readOnly: boolean;
   readonly disabled: boolean;
@@ -69,6 +72,28 @@ export function noteWriting(): void {
         Object.assign(other, noted, { [REPLAYED]: (field as { [REPLAYED]?: boolean })[REPLAYED] === true });
   };
   window.addEventListener('input', note, true);
+
+  // A slider that the page draws itself tells nobody that it was moved.
+  let sliders: readonly (readonly [slider: Element, value: string | null])[] = [];
+  function noteSliders(event: Event): void {
+    const [target] = event.composedPath();
+    if (!event.isTrusted || !(target instanceof Element)) return;
+    const found = (target.getRootNode() as ParentNode).querySelectorAll(
+      '[role="slider"], [role="spinbutton"]',
+    );
+    sliders = [...found].map((slider) => [slider, slider.ariaValueNow]);
+    if (event.type === 'keydown') setTimeout(noteMoved);
+  }
+  function noteMoved(): void {
+    for (const [slider, value] of sliders) {
+      if (slider.ariaValueNow === value) continue;
+      scope[KEY] = Date.now();
+      noteDeed(false);
+      Object.assign(slider, { [KEY]: scope[KEY] });
+    }
+  }
+  for (const type of ['pointerdown', 'keydown']) window.addEventListener(type, noteSliders, true);
+  window.addEventListener('pointerup', () => setTimeout(noteMoved), true);
 
   const FIELDS =
     'label, select, textarea, [contenteditable], input:not([type="submit"], [type="image"], [type="button"])';
@@ -210,8 +235,29 @@ export function readField(
   // A list that the page draws around a real one has all its options in its text.
   const drawnFor = select ? null : element.querySelector('select');
   const shown = () => (drawnFor ? selectedIn(drawnFor).join(', ') : field.textContent);
+  const isDrawnSlider =
+    element.matches('[role="slider"], [role="spinbutton"]') &&
+    field.value === undefined &&
+    !field.isContentEditable;
   const value =
-    files ?? (field.isContentEditable ? linesInEditor(field as HTMLElement) : (field.value ?? shown()));
+    files ??
+    (field.isContentEditable
+      ? linesInEditor(field as HTMLElement)
+      : isDrawnSlider
+        ? setBySlider()
+        : (field.value ?? shown()));
+  /** Where a slider stands that the page draws itself. What moves by itself, such as the place in a film, nobody has set. */
+  function setBySlider(): string {
+    const LAST = Symbol.for('orvan.lastSet');
+    const now = element.ariaValueText || element.ariaValueNow || '';
+    const touched = ['orvan.writtenAt', 'orvan.pressedAt'].map(
+      (key) => Reflect.get(window, Symbol.for(key)) ?? 0,
+    );
+    const last = (noted[LAST] ?? { now, at: 0, runs: false }) as { now: string; at: number; runs: boolean };
+    const runs = last.runs || (last.now !== now && last.at > Math.max(...touched));
+    noted[LAST] = { now, at: Date.now(), runs };
+    return runs ? '' : now;
+  }
   /**
    * Whether a field only searches a list. Such a box has no name to be sent by, and the real list is hidden
    * before it.
@@ -230,6 +276,7 @@ export function readField(
   return {
     control: field.isContentEditable && !select ? 'contenteditable' : element.localName,
     ...((element instanceof HTMLInputElement || select?.multiple) && { type: field.type }),
+    ...(isDrawnSlider && { type: 'range' }),
     readOnly: field.readOnly === true || element.getAttribute('aria-readonly') === 'true',
     disabled: element.matches(':disabled, [aria-disabled="true"]'),
     ...(field.readOnly === true && { displayText: displayText() }),

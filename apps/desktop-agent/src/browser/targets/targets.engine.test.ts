@@ -40,6 +40,20 @@ test('the field state has every readable control of the snapshot, and no sensiti
   ]);
 });
 
+test('a slider that the page draws is told where it stands, unless it moves by itself', async () => {
+  const slider = (name: string, members: string) =>
+    `<div role="slider" tabindex="0" aria-label="${name}" id="${name}" ${members}>&nbsp;</div>`;
+  await using tab = await openShop(
+    slider('guests', 'aria-valuenow="18"') +
+      slider('size', 'aria-valuenow="2" aria-valuetext="Medium"') +
+      slider('film', 'aria-valuenow="1"'),
+  );
+  const values = async () => (await tab.fields()).slice(-3).map(({ value }) => value);
+  expect(await values()).toEqual(['18', 'Medium', '1']);
+  await tab.page.evaluate('film.ariaValueNow = 2');
+  expect(await values()).toEqual(['18', 'Medium', '']);
+});
+
 test('an element is gone only when the page says so, however long it is busy', async () => {
   await using tab = await openShop();
   const { page, ref } = tab;

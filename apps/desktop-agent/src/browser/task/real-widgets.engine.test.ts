@@ -141,6 +141,25 @@ test('what was only searched for in a list is told to the AI, and no card says t
   expect(approvalPreview?.fields).toEqual([{ label: 'Town', value: 'Graz' }]);
 });
 
+test('where the person has moved a slider it stays, and the card says so', async ({ skip }) => {
+  skip(!folders.has('slider'), 'The widget could not be installed.');
+  const form = `<form><input aria-label="Name" value="Ada"><div id="bar" style="margin: 40px; width: 300px"></div><button>Book</button></form>
+    <script>noUiSlider.create(bar, { start: 18, step: 1, range: { min: 0, max: 100 }, handleAttributes: [{ 'aria-label': 'Guests' }],
+      format: { to: String, from: Number } })</script>`;
+  const wait: Move = async () => {
+    // On its bar, as a hand does.
+    await task.page.locator('#bar').click({ position: { x: 81, y: 5 } });
+    return act('read', 'browser_wait_for', { time: 0.1 });
+  };
+  await using task = await openScriptedTask(tabs, `${await load('slider')}${form}`, [
+    wait,
+    on('Book', {}, 'commit'),
+  ]);
+  const { approvalPreview } = await task.run({ requiresCommit: true });
+  expect(task.steps.at(-1)?.fieldState).toMatchObject([{}, { value: '27', changedByPerson: true }]);
+  expect(approvalPreview?.fields).toContainEqual({ label: 'Guests', value: '27' });
+});
+
 /** A tab with the editor, which is called "Letter". */
 async function openEditor(name: EditorName, paragraphs: readonly string[]) {
   const tab = await tabs.open(await editorPage(name, paragraphs));
