@@ -141,7 +141,7 @@ test('whoever clicks beside a busy page that is just getting the keyboard types 
   await clickBesideBusyPage();
   await expect.poll(written).toEqual(['Ada', '', '']);
   await clickBesideBusyPage(async () => {
-    await page.evaluate('document.activeElement.blur()');
+    await page.evaluate('document.activeElement.blur(); document.body.dataset.givesKeyboard = "1"');
     await host.show({ id: next.id, bounds: TAB_AREA, resumeOverlay: true });
   });
   await expect.poll(written).toEqual(['Ada', '', 'Ada']);
