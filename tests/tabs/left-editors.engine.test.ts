@@ -41,6 +41,61 @@ test.each(names)('paragraphs in %s are still paragraphs when their page comes ba
   await expect.poll(markup).toBe(written);
 });
 
+/** Lists as each editor itself writes them. */
+const LISTS = [
+  ['quill', 'bullet', '<ul><li>a</li><li class="ql-indent-1">b</li></ul>'],
+  ['quill', 'task', '<ol><li data-list="checked">a</li><li data-list="unchecked">b</li></ol>'],
+  [
+    'tiptap',
+    'task',
+    `<ul data-type="taskList"><li data-type="taskItem" data-checked="true"><p>a</p></li>
+      <li data-type="taskItem" data-checked="false"><p>b</p></li></ul>`,
+  ],
+  [
+    'ckeditor',
+    'task',
+    `<ul class="todo-list"><li><label class="todo-list__label"><input type="checkbox" checked="checked">
+      <span class="todo-list__label__description">a</span></label></li>
+      <li><label class="todo-list__label"><input type="checkbox"><span class="todo-list__label__description">b</span></label></li></ul>`,
+  ],
+  [
+    'lexical',
+    'task',
+    `<ul __lexicallisttype="check"><li role="checkbox" aria-checked="true">a</li>
+      <li role="checkbox" aria-checked="false">b</li></ul>`,
+  ],
+] as const;
+
+test.each(LISTS.filter(([name]) => areInstalled(name)))(
+  'in %s a %s list comes back as what it was',
+  async (name, _, list) => {
+    await using site = await startTestSite({ '/letter': await editorPage(name, ['']) });
+    await using stage = await openTestTabs();
+    const { url, tab, view, markup } = await openLetter(stage, site.origin);
+    await expect.poll(markup).toBeDefined();
+    await view.focus();
+    await view.evaluate(`document.querySelector('[contenteditable=true]').focus()`);
+    await view.press({ key: 'x' });
+    await expect.poll(markup).toContain('x');
+    await view.evaluate(`{
+      const editor = document.querySelector('[contenteditable=true]');
+      getSelection().selectAllChildren(editor);
+      document.dispatchEvent(new Event('selectionchange'));
+      const clipboardData = new DataTransfer();
+      clipboardData.setData('text/html', ${JSON.stringify(list.replace(/\n\s+/g, ''))});
+      editor.dispatchEvent(new ClipboardEvent('paste', { bubbles: true, cancelable: true, clipboardData }));
+    }`);
+    await expect.poll(markup).toMatch(/<li.*a.*<li.*b/s);
+    const written = await markup();
+    await expect.poll(stage.leftPages, { timeout: 20_000 }).toMatch(/b(?:\\n)?",\s+"markup"/);
+
+    await crash(stage, tab);
+    await stage.tabs.reloadBrowserPage(tab);
+    await stage.loaded(url);
+    await expect.poll(markup).toBe(written);
+  },
+);
+
 test.each(correctedIn)('words corrected in %s come back between the formats of the others', async (name) => {
   const letter = `<p>Dear Anna,</p><p>I have <strong>recieved</strong> all the the files. We meats at the
     <a href="https://example.com/plan">new plan</a> on tomorow.</p><p>Bob</p>`;

@@ -145,7 +145,11 @@ export function tellWhatIsLeft(
   const MOST_LOOKS = 20;
   /** For how long whoever presses something has the keyboard at least. */
   const KEYBOARD_MS = 1_000;
-  const COPIED = `${FORMATS}, br, div, li, p, span`;
+  const COPIED = `${FORMATS}, br, div, li, p, span, input[type=checkbox]`;
+  /** By which editors tell kinds of lists, what is ticked off, how far a line is indented, and the like. */
+  const MEANT = /^(?:class|data-.+|dir|start|type|aria-checked)$/;
+  /** What an editor says of its own box to tick, for those who don't see it. */
+  const BESIDE_TICK = 'label[contenteditable=false] :not(input)';
   interface Editor extends HTMLElement {
     readonly type?: never;
     readonly name?: never;
@@ -282,9 +286,13 @@ export function tellWhatIsLeft(
   function copiesOf(parent: Element): (Node | string)[] {
     return [...parent.childNodes].flatMap((node) => {
       if (node instanceof Text) return node.data;
-      if (!(node instanceof HTMLElement)) return [];
+      if (!(node instanceof HTMLElement) || node.matches(BESIDE_TICK)) return [];
       if (!node.matches(COPIED)) return copiesOf(node);
       const copy = document.createElement(node.localName);
+      for (const { name, value } of node.attributes) if (MEANT.test(name)) copy.setAttribute(name, value);
+      if (node instanceof HTMLInputElement) copy.toggleAttribute('checked', node.checked);
+      // Tiptap knows its tasks by a mark that it leaves out on screen.
+      if (copy.dataset.checked) copy.dataset.type ??= 'taskItem';
       if (node.style.length > 0) copy.style.cssText = node.style.cssText;
       if (node instanceof HTMLAnchorElement && /^(?:https?|mailto):$/.test(node.protocol))
         copy.setAttribute('href', node.href);
