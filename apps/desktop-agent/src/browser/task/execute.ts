@@ -214,8 +214,10 @@ async function watchFor(
     return 'open';
   }
   const isField = await isControl(run, args.target, isPartOfField);
-  // Many forms show their next part without a new page, and send all at the end.
-  if (!isField && effect === 'prepare') noteLeft(run, { ...left, isSent: false });
+  // Many forms show their next part without a new page, and send all at the end. Who opens a tab is told that it only reads.
+  const opensTab = findNode(run.observation.snapshot, args.target)?.role === 'tab';
+  if (!isField && !fillsIn(run, step) && (effect === 'prepare' || opensTab))
+    noteLeft(run, { ...left, isSent: false });
   return isField && !(await isControl(run, args.target, isSwitch)) ? 'fill' : 'press';
 }
 

@@ -183,13 +183,16 @@ const isMost = (count: number, all: number): boolean => count > all / 2;
 
 /**
  * Whether a field still holds an answer. Buttons of an editor change its text, too: they part it into lines,
- * or put something in.
+ * or put something in. Who chooses what a field suggests completes it.
  */
 function stillHolds(field: FieldStateEntry | undefined, answer: string): boolean {
   if (!field) return false;
   const [now, then] = [answerOf(field), answer].map((text) => text.replace(/\s+/g, ''));
   const isEditor = field.control === 'contenteditable' || field.control === 'textarea';
-  return now === then || (isEditor && now !== '' && (now!.includes(then!) || then!.includes(now!)));
+  const isCompleted = then !== '' && now!.toLowerCase().startsWith(then!.toLowerCase());
+  return (
+    now === then || isCompleted || (isEditor && now !== '' && (now!.includes(then!) || then!.includes(now!)))
+  );
 }
 
 /**

@@ -949,6 +949,45 @@ test('the parts of a form that shows them one after the other are all asked for 
   expect(again.approvalPreview?.fields).toEqual([mail('ada@new.example'), name]);
 });
 
+test.each(['role="option"', ''])(
+  'what was typed to find a suggestion is not on the card beside it, with %s',
+  async (role) => {
+    const html = `<form><input aria-label="City" oninput="found.hidden = false"><ul id="found" hidden>
+      <li ${role} onclick="document.querySelector('input').value = 'Munich'; found.hidden = true">Munich</li></ul>
+      <input aria-label="Nights"><button>Book</button></form>`;
+    await using task = await openTask(html, [
+      type('City', 'Mun'),
+      click('prepare', 'Munich'),
+      type('Nights', '3'),
+      click('commit', 'Book'),
+    ]);
+    const { approvalPreview } = await task.run({ requiresCommit: true });
+    expect(approvalPreview?.fields).toEqual([
+      { label: 'City', value: 'Munich' },
+      { label: 'Nights', value: '3' },
+    ]);
+  },
+);
+
+test('the card shows what was set on another tab of the same form', async () => {
+  const open = (tab: string) =>
+    `for (const part of document.querySelectorAll('p')) part.hidden = part !== ${tab}`;
+  const html = `<form><button type="button" role="tab" onclick="${open('person')}">Person</button>
+    <button type="button" role="tab" onclick="${open('mail')}">Mail</button>
+    <p id="mail"><input aria-label="Copy to"></p><p id="person" hidden><input aria-label="Nickname"></p><button>Save</button></form>`;
+  await using task = await openTask(html, [
+    type('Copy to', 'eva@mail.test'),
+    click('read', 'Person'),
+    type('Nickname', 'Ada'),
+    click('commit', 'Save'),
+  ]);
+  const { approvalPreview } = await task.run({ requiresCommit: true });
+  expect(approvalPreview?.fields).toEqual([
+    { label: 'Nickname', value: 'Ada' },
+    { label: 'Copy to', value: 'eva@mail.test' },
+  ]);
+});
+
 test('a part of a form that the person has gone back to and changed is not shown as the task had left it', async () => {
   const html = `<div id="box"></div><script>
     const first = () => { box.innerHTML = '<input aria-label="Name"><button onclick="last()">Next</button>'; };
