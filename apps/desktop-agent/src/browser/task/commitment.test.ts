@@ -27,6 +27,17 @@ test.each([
   expect(describeUnnamed(MAILS, reference)).toBe(expected);
 });
 
+test('an icon in one of several plain parts of a page is told by what stands there', () => {
+  const comment = (at: number, name: string) =>
+    `  - generic [ref=e${at}]:
+    - generic [ref=e${at + 1}]: By ${name}
+    - paragraph [ref=e${at + 2}]: Mine is fine.
+    - generic [ref=e${at + 3}] [cursor=pointer]:
+      - /unnamed: i.icon-trash`;
+  const page = `- generic [ref=e1]:\n${comment(10, 'Ada')}\n${comment(20, 'Ben')}`;
+  expect(describeUnnamed(page, 'e23')).toBe('the icon “icon-trash” of “By Ben Mine is fine.”');
+});
+
 test('a field without a name is not called by the letter that it holds', () => {
   const seen = {
     url: 'https://mail.example/',

@@ -111,7 +111,9 @@ export function describeUnnamed(snapshot: string, reference: string | undefined)
   const looks = inside.filter((line) => !/^\s*- generic \[/.test(line));
   const word = looks.length === 1 && /^\s*- \/unnamed: .*[#.]([\w-]+)/.exec(looks[0]!)?.[1];
   if (!word) return null;
-  const item = itemAround(snapshot, reference);
+  // Many pages make their items of plain parts: then each has such an icon.
+  const alike = snapshot.split('\n').filter((line) => line.trim() === looks[0]!.trim());
+  const item = itemAround(snapshot, reference) || (alike.length > 1 && thingBeside(snapshot, reference));
   return item ? `the icon ${quotedName(word)} of ${quotedName(item)}` : null;
 }
 
