@@ -70,7 +70,7 @@ export interface RuntimeRequests {
     { pageId: string; targetIds: readonly string[] },
     'orvan-browser:resolve-page-target-result',
     /** Nobody can work in a page that has crashed before it is loaded anew. */
-    { available: boolean; crashed: boolean; targetId: string | null }
+    { available: boolean; crashed: boolean; loading: boolean; targetId: string | null }
   >;
   'orvan-browser:open-tabs': Exchange<
     object,
@@ -106,6 +106,8 @@ export interface OpenTabFact {
   readonly title: string;
   readonly url: string;
   readonly active: boolean;
+  /** Which one it is in the strip, from 1 on. The planner hears of the active one first. */
+  readonly place?: number;
 }
 
 /** Requests of the host. Progress of a dispatched call comes as notices before its answer. */

@@ -78,7 +78,8 @@ export function createBrowserPageAnswers(
       const page = pages.forId(String(pageId));
       const candidates = Array.isArray(targetIds) ? targetIds : [];
       const targetId = candidates.find((candidate) => candidate === page?.view.targetId) ?? null;
-      return { available: page !== undefined, crashed: page?.view.state.crashed === true, targetId };
+      const { crashed = false, loading = false } = page?.view.state ?? {};
+      return { available: page !== undefined, crashed, loading, targetId };
     },
 
     'orvan-browser:open-tabs': () => ({ tabs: tabsInView(pages) }),

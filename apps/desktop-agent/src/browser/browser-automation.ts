@@ -6,7 +6,7 @@ import {
 import { createBrowserTargetBinding, requireBrowserTarget } from './locks/target-binding.ts';
 import { isFilledIn } from './native/filled-in.ts';
 import { selectActiveRuntimePage } from './native/launcher.ts';
-import { resolveNativeBrowserPage } from './native/page-targets.ts';
+import { awaitExpectedPage, resolveNativeBrowserPage } from './native/page-targets.ts';
 import type { BrowserPlans } from './steps/browser-steps.ts';
 import type { PageReading } from './types.ts';
 
@@ -14,6 +14,7 @@ import type { PageReading } from './types.ts';
 export interface BrowserAutomation extends BrowserPlans, PageReading {
   readonly browserPageOperations: BrowserOperationCoordinator;
   readonly resolveNativeBrowserPage: typeof resolveNativeBrowserPage;
+  readonly awaitExpectedPage: typeof awaitExpectedPage;
   readonly selectActiveRuntimePage: typeof selectActiveRuntimePage;
   readonly isFilledIn: typeof isFilledIn;
   readonly requireBrowserTarget: typeof requireBrowserTarget;
@@ -29,6 +30,7 @@ export function createBrowserAutomation(
   return Object.freeze({
     browserPageOperations,
     resolveNativeBrowserPage,
+    awaitExpectedPage,
     selectActiveRuntimePage,
     isFilledIn,
     requireBrowserTarget,

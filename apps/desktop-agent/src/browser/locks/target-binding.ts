@@ -23,11 +23,13 @@ export function requireBrowserTarget(page: Page | null | undefined, expectedUrl?
     const message = 'The requested browser tab is unavailable. Reopen it and retry your request.';
     throw codedError('BROWSER_TARGET_UNAVAILABLE', message, { retryable: true });
   }
-  // One that did not load shows no address. Only what is to be read there fails then.
-  const isElsewhere = (url: string) => withoutFragment(shownPageUrl(page.url())) !== withoutFragment(url);
-  if (expectedUrl && !hasFailedToLoad(page) && isElsewhere(expectedUrl)) throw targetChanged();
+  if (expectedUrl && !showsAddress(page, expectedUrl)) throw targetChanged();
   return page;
 }
+
+/** One that did not load shows no address. Only what is to be read there fails then. */
+export const showsAddress = (page: Page, url: string): boolean =>
+  hasFailedToLoad(page) || withoutFragment(shownPageUrl(page.url())) === withoutFragment(url);
 
 export function createBrowserTargetBinding(
   tab: Page | null,

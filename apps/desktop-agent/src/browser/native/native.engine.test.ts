@@ -10,7 +10,7 @@ import {
   createRuntimePage,
   selectActiveRuntimePage,
 } from './launcher.ts';
-import { nativeBrowserTargetId, resolveNativeBrowserPage } from './page-targets.ts';
+import { awaitExpectedPage, nativeBrowserTargetId, resolveNativeBrowserPage } from './page-targets.ts';
 import { acquireNativeBrowserRenderLease } from './render-lease.ts';
 import { captureBrowserViewport } from './viewport-capture.ts';
 
@@ -34,6 +34,26 @@ test('of two tabs with one address it takes the one that the host names, and non
     code: 'BROWSER_TARGET_NOT_READY',
     retryable: true,
   });
+});
+
+test('a page that is still on its way is waited for, and another one is not taken for it', async () => {
+  await using tab = await tabs.open('Before');
+  const [shop, other] = [800, 0].map((delay) =>
+    tabs.serve((_, response) => void setTimeout(() => response.end('Shop'), delay)),
+  );
+  const awaitPage = (url: string, timeoutMs?: number) =>
+    awaitExpectedPage(
+      tab.page,
+      { tabId: tab.view.targetId, url, signal: AbortSignal.timeout(9000) },
+      timeoutMs,
+    );
+  const before = tab.page.url();
+  expect(await awaitPage(other!)).toBe(other);
+  const loading = tab.view.load(shop!);
+  await vi.waitUntil(() => tab.view.state.loading);
+  await expect(awaitPage(shop!, 50)).rejects.toThrow('still loading');
+  expect([tab.page.url(), await awaitPage(shop!), tab.page.url()]).toEqual([before, shop, shop]);
+  await loading;
 });
 
 test("private and other tabs are kept apart, and a private reset leaves the user's own", async () => {

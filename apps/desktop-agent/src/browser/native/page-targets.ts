@@ -1,13 +1,15 @@
-import type { CDPSession, Page } from 'playwright-core';
+import type { CDPSession, Frame, Page } from 'playwright-core';
 
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { codedError, errorCode, errorMessage } from '#shared/coded-error.ts';
+import { isSameSite } from '#shared/web/registrable-site.ts';
 import {
   getRequestCancellationSignal,
   raceRequestCancellation,
 } from '../../execution/request-cancellation.ts';
 import type { BrowserRuntime } from '../../runtime/browser-runtimes.ts';
 import { runtimeLog } from '../../runtime/runtime-log.ts';
+import { showsAddress } from '../locks/target-binding.ts';
 import { type BoundedRead, readBrowserContext } from '../safety/bounded-read.ts';
 import { type HostTransport, hostOf } from './attached-pages.ts';
 
@@ -85,6 +87,40 @@ export async function resolveNativeBrowserPage(
     candidateCount: candidates.size,
   });
   return null;
+}
+
+/** How long a site may take to answer whoever asks about its page already. */
+const ANSWERS_WITHIN_MS = 30_000;
+
+/**
+ * Waits for the page that the person asks about while their tab still holds the one before. Gives the address that the tab
+ * must show then: a site may lead on within itself.
+ */
+export async function awaitExpectedPage(
+  page: Page,
+  { tabId, url, signal }: { readonly tabId: string; readonly url: string; readonly signal: AbortSignal },
+  timeoutMs = ANSWERS_WITHIN_MS,
+): Promise<string> {
+  if (showsAddress(page, url)) return url;
+  const coming = Promise.withResolvers<boolean>();
+  const onNavigated = (frame: Frame) => frame === page.mainFrame() && coming.resolve(true);
+  // Then it was there already, and is another one.
+  const onOver = () => coming.resolve(false);
+  page.on('framenavigated', onNavigated).on('load', onOver).on('close', onOver);
+  try {
+    const question = { pageId: tabId, targetIds: [] };
+    const asking = hostOf(page)?.request('orvan-browser:resolve-page-target', question, TASK_PAGE_TIMEOUT_MS);
+    const isLoading = (await asking?.catch(() => null))?.loading === true;
+    const hasCome = isLoading && (await readBrowserContext(() => coming.promise, { timeoutMs, signal }));
+    if (hasCome === null) {
+      const message = 'The page in this tab is still loading. Retry your request once it is there.';
+      throw codedError('BROWSER_TARGET_NOT_READY', message, { retryable: true });
+    }
+    const [host, asked] = [page.url(), url].map((address) => URL.parse(address)?.hostname ?? '');
+    return hasCome && isSameSite(host!, asked!) ? page.url() : url;
+  } finally {
+    page.off('framenavigated', onNavigated).off('load', onOver).off('close', onOver);
+  }
 }
 
 /** Of these pages the one that was opened for the task. The host remembers it when a runtime ends. */

@@ -42,7 +42,8 @@ export async function openTestTabs(engineSwitches?: Readonly<Record<string, stri
   async function answer(message: RuntimeToHostMessage): Promise<object | undefined> {
     if (message.type === 'orvan-browser:resolve-page-target') {
       const targetId = message.targetIds.find((id) => id === message.pageId) ?? null;
-      return { available: views.byTargetId(message.pageId) !== undefined, targetId };
+      const view = views.byTargetId(message.pageId);
+      return { available: view !== undefined, loading: view?.state.loading === true, targetId };
     }
     if (message.type === 'orvan-browser:create-page') {
       const marker = `about:blank#orvan-runtime-${message.requestId}`;

@@ -64,8 +64,10 @@ async function bindTab(
 ): Promise<BrowserTargetBinding | null> {
   if (!activeBrowserPageId) return null;
   const tab = await automation.resolveNativeBrowserPage(runtime, activeBrowserPageId, { signal });
+  const url = activePageContext ? activeBrowserUrl : null;
+  const asked = { tabId: activeBrowserPageId, url: url ?? '', signal };
   return automation.createBrowserTargetBinding(tab, {
-    expectedUrl: activePageContext ? activeBrowserUrl : null,
+    expectedUrl: tab && url ? await automation.awaitExpectedPage(tab, asked) : url,
     identify: automation.browserPageOperations.identity,
   });
 }

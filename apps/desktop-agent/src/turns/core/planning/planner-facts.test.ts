@@ -24,6 +24,6 @@ test('the host tells the tabs with their titles, in the order of the strip', asy
   const host = { present: true, request: async () => ({ tabs }) };
   const runtime = Object.assign(createFakeRuntime([]), { host });
   expect(await readOpenTabs(runtime as unknown as Parameters<typeof readOpenTabs>[0], null)).toEqual(
-    tabs.map((tab) => ({ ...tab, active: false })),
+    tabs.map((tab, index) => ({ ...tab, active: false, place: index + 1 })),
   );
 });

@@ -51,13 +51,14 @@ export async function readOpenTabs(
   const host = runtime?.privateSession ? null : runtime?.host;
   const ask = () => host?.request('orvan-browser:open-tabs', {}, ANSWER_TIMEOUT_MS).catch(() => null);
   const listed = host?.present ? (await ask())?.tabs : null;
-  const tabs =
-    listed ?? (runtime?.context.pages() ?? []).map((page) => ({ title: '', url: shownPageUrl(page.url()) }));
+  const tabs: readonly Omit<OpenTabFact, 'active'>[] =
+    listed?.map((tab, index) => ({ ...tab, place: index + 1 })) ??
+    (runtime?.context.pages() ?? []).map((page) => ({ title: '', url: shownPageUrl(page.url()) }));
   const isListed = !activeUrl || tabs.some(({ url }) => url === activeUrl);
   return (
     (isListed ? tabs : [{ title: '', url: activeUrl }, ...tabs])
       // Of the files on this machine only the one on screen can be meant.
       .filter(({ url }) => parseWebUrl(url) || url === activeUrl)
-      .map(({ title, url }) => ({ title, url, active: url === activeUrl }))
+      .map(({ title, url, place }) => ({ title, url, active: url === activeUrl, ...(place && { place }) }))
   );
 }
