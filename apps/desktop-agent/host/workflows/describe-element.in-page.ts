@@ -49,34 +49,49 @@ export function describeElement(element: Element): RecordedTarget & { readonly s
     return path.join(' > ');
   }
 
+  function selectorBy(one: Element, name: string, fits: (value: string) => boolean): string {
+    const value = one.getAttribute(name);
+    return value && fits(value) ? `${one.localName}[${name}="${value.replace(/["\\]/g, '\\$&')}"]` : '';
+  }
+
+  /** By what a part of an icon is drawn. */
+  const picturesOf = (part: Element) => [
+    ...['src', 'href', 'd'].map((name) => selectorBy(part, name, () => true)).filter(Boolean),
+    ...[...part.classList].filter(isStableClass).map((name) => `.${CSS.escape(name)}`),
+  ];
+
   /** The best first. Each matches the element alone. */
   function selectorsOf(one: Element): string[] {
     const tag = one.localName;
-    const by = (name: string, fits: (value: string) => boolean) => {
-      const value = one.getAttribute(name);
-      return value && fits(value) ? `${tag}[${name}="${value.replace(/["\\]/g, '\\$&')}"]` : '';
-    };
+    const by = (name: string, fits: (value: string) => boolean) => selectorBy(one, name, fits);
     const id = one.getAttribute('id') ?? '';
     const classes = [...one.classList]
       .filter(isStableClass)
       .map((name) => `.${CSS.escape(name)}`)
       .slice(0, 4);
+    const isShort = (selector: string) => selector !== '' && selector.length <= 500;
+    const isOwn = (selector: string) => isShort(selector) && isOnly(one, selector);
+    // In a toolbar that has got one more icon, another button has the place of one without a name.
+    const isNameless = one.matches('button, [role="button"]') && !labelOf(one);
+    const pictures = isNameless ? [...one.querySelectorAll('*')].flatMap(picturesOf) : [];
+    const told = pictures.map((picture) => `${tag}:has(${picture})`).filter(isOwn);
+    const place = told.length > 0 ? '' : structuralPath(one, 12, isNameless);
     const candidates = [
       ...['data-testid', 'data-test', 'data-qa', 'data-cy'].map((name) => by(name, () => true)),
       isStable(id) ? `#${CSS.escape(id)}` : '',
       by('name', isStable),
+      ...told,
       ...classes.map((name) => tag + name),
       classes.length > 1 ? tag + classes.join('') : '',
       // A name with a count or an amount in it is another one tomorrow.
       ...['aria-label', 'title', 'placeholder'].map((name) =>
         by(name, (value) => !/[\d\p{Sc}]/u.test(value)),
       ),
-      structuralPath(one),
+      place,
       // The same path may lead to others further down.
-      `body > ${structuralPath(one)}`,
+      place && `body > ${place}`,
     ];
-    const isShort = (selector: string) => selector !== '' && selector.length <= 500;
-    const only = [...new Set(candidates)].filter((selector) => isShort(selector) && isOnly(one, selector));
+    const only = [...new Set(candidates)].filter(isOwn);
     if (only.length > 0) return only.slice(0, 10);
     const root = one.getRootNode();
     if (!(root instanceof ShadowRoot))

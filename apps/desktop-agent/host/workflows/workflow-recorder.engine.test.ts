@@ -59,6 +59,8 @@ const site = await startTestSite({
       else { rooms.children[at]?.classList.remove('on'); rooms.children[++at].classList.add('on'); }
     };
     document.querySelector('p').onkeydown = ({ target }) => { target.ariaSelected = 'false'; target.nextSibling.ariaSelected = 'true'; target.nextSibling.focus(); }</script>`,
+  '/toolbar': `<!doctype html><p>${['M2 2h9', 'M2 2v9'].map((d) => `<button><svg width="20" height="20"><path d="${d}"/></svg></button>`).join('')}</p>
+    <p><button style="width: 20px; height: 20px"></button><button style="width: 20px; height: 20px"></button></p>`,
   '/counts': `<!doctype html><main><x-count></x-count><x-count id="children"></x-count></main><x-count></x-count><script>
     for (const one of document.querySelectorAll('x-count'))
       one.attachShadow({ mode: 'open' }).innerHTML = '<p><span class="less">a</span><span class="more">b</span></p>';</script>`,
@@ -540,6 +542,16 @@ test('a switch without a name is recorded with the words around it, also where i
   for (const selector of ['#dark i', '#news', '#close']) await point(tab, selector);
   const { steps } = await stop();
   expect(steps.slice(1).map(({ beside }) => beside?.words)).toEqual(['Dark', 'News', undefined]);
+});
+
+test('a button that says nothing is recorded by its picture, else with how many stand beside it', async () => {
+  const tab = await record(false, '/toolbar');
+  for (const selector of ['p:first-of-type button:last-child', 'p:last-of-type button:last-child'])
+    await point(tab, selector);
+  expect((await stop()).brief).toEqual([
+    'click button:has(path[d="M2 2v9"])',
+    'click p:nth-of-type(2) > button:nth-of-type(2):nth-last-of-type(1)',
+  ]);
 });
 
 test('a click in a component that stands several times on the page is recorded with the one that it was in', async () => {
