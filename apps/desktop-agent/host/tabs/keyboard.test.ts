@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, test, vi } from 'vitest';
 
 import type { ShellWindow } from '#shell/types/index.ts';
@@ -43,12 +44,12 @@ test('what is typed while a page gets the keyboard for its new document is kept 
     },
     call: async () => keeps,
   };
-  const window = { page } as unknown as ShellWindow;
+  const window = { page, state: { focused: true } } as unknown as ShellWindow;
   let committed = (_: { mainFrame: boolean }) => {};
   const receiveTyping = vi.fn(async () => true);
   const view = {
     window,
-    state: { url: 'http://a.test/', responsive: true, visible: true },
+    state: { url: 'http://a.test/', responsive: true, visible: true, focused: false },
     on: (name: string, hear: typeof committed) => {
       if (name === 'committed') committed = hear;
       return () => {};
@@ -75,4 +76,14 @@ test('what is typed while a page gets the keyboard for its new document is kept 
   isAwaited = false;
   committed({ mainFrame: true });
   await expect.poll(() => receiveTyping.mock.calls.length).toBe(1);
+
+  // The page tells late that it has the keyboard.
+  isAwaited = true;
+  page.state.focused = false;
+  await keyboard.focusTab(tab);
+  isAwaited = false;
+  committed({ mainFrame: true });
+  await sleep(20);
+  page.state.focused = true;
+  await expect.poll(() => receiveTyping.mock.calls.length).toBe(2);
 });

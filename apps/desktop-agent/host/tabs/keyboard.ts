@@ -1,4 +1,6 @@
 // Moves the keyboard of a window between its own page and the tab on screen. Whoever asked last gets it.
+import { setTimeout as sleep } from 'node:timers/promises';
+
 import { BLANK_URL } from '#shared/tabs/addresses.ts';
 import type { PageView, ShellWindow } from '#shell/types/index.ts';
 import type { TabNavigation } from './navigation.ts';
@@ -19,6 +21,9 @@ export interface TabKeyboard {
 }
 
 const FIRST_FRAME_MS = 1_000;
+/** How long the window's page may take to get the keyboard. */
+const ARRIVAL_LIMIT_MS = 10_000;
+const LOOK_AGAIN_MS = 5;
 
 /** The view that each window's keyboard was last asked for. What was on its way elsewhere must not overrule that. */
 const wanted = new WeakMap<ShellWindow, PageView>();
@@ -63,6 +68,14 @@ export function createTabKeyboard({
       // A key leads elsewhere already, such as from the tab that it closes.
       !surfaceOf(window)?.isKeyboardKept();
     await view.call(nextFrame, [], { timeoutMs: FIRST_FRAME_MS }).catch(() => {});
+    // On a busy machine the document may be there before the window's page has the keyboard, and nobody would get it.
+    const isOnItsWay = () =>
+      wanted.get(window) === view &&
+      window.state.focused &&
+      !view.state.focused &&
+      !window.page.state.focused;
+    for (const end = performance.now() + ARRIVAL_LIMIT_MS; isOnItsWay() && performance.now() < end; )
+      await sleep(LOOK_AGAIN_MS);
     // Whoever opens the next tab just now types its address already.
     if (isWaiting()) await returnToTab(tab);
   }
