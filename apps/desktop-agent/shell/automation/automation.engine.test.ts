@@ -1,6 +1,7 @@
 import { type Browser, chromium } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { insideOf } from '../shell.ts';
+import { waitLonger } from '../testing/shared-browser.ts';
 import { startTestShell, type TestShell } from '../testing/test-shell.ts';
 import { startTestSite, type TestSite } from '../testing/test-site.ts';
 import type { AutomationEndpoint, PageView, ShellWindow } from '../types/index.ts';
@@ -28,7 +29,7 @@ beforeAll(async () => {
     offers: isOffered,
     newView: () => ({ window, partition: 'web', visible: true, bounds }),
   });
-  browser = await chromium.connectOverCDP(endpoint.url);
+  browser = waitLonger(await chromium.connectOverCDP(endpoint.url));
 });
 
 afterAll(async () => {

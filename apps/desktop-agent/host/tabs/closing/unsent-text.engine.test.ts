@@ -5,6 +5,7 @@ import { expect, test } from 'vitest';
 
 import { insideOf } from '#shell/shell.ts';
 import { createPerson } from '#shell/testing/person.ts';
+import { waitLonger } from '#shell/testing/shared-browser.ts';
 import { startTestSite } from '#shell/testing/test-site.ts';
 import { openTestTabs, sendForm, TAB_AREA } from '../testing/open-test-tabs.ts';
 import type { UnsentTextWorld } from './unsent-text.in-page.ts';
@@ -275,7 +276,7 @@ test('whoever reloads or leaves a page is asked before a text is lost, and not a
     offers: (view) => view === tab.view,
     mayLeave: () => stage.tabs.mayLeavePage(tab),
   });
-  await using browser = await chromium.connectOverCDP(endpoint.url);
+  await using browser = waitLonger(await chromium.connectOverCDP(endpoint.url));
   const going = browser.contexts()[0]?.pages()[0]?.goto(`${site.origin}/other`);
   await Promise.all([expect(going).rejects.toThrow('The person keeps this page'), person.press('Cancel')]);
   expect(await textIn('editor')).toBe(TEXT);

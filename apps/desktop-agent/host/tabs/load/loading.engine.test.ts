@@ -5,6 +5,7 @@ import { expect, test } from 'vitest';
 
 import { insideOf } from '#shell/shell.ts';
 import { createPerson } from '#shell/testing/person.ts';
+import { waitLonger } from '#shell/testing/shared-browser.ts';
 import { startTestSite } from '#shell/testing/test-site.ts';
 import type { Shell } from '#shell/types/index.ts';
 import { keptPageOf } from '../tab.ts';
@@ -25,7 +26,7 @@ test('after a lost connection a page comes back by itself, and a form is not sen
     secret: 'test',
     offers: (view) => view === tab.view,
   });
-  await using browser = await chromium.connectOverCDP(endpoint.url);
+  await using browser = waitLonger(await chromium.connectOverCDP(endpoint.url));
   const sent: string[] = [];
   await browser
     .contexts()[0]
