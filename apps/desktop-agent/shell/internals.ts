@@ -68,6 +68,11 @@ export interface PageSessions {
   isBehindPanel(view: PageView): boolean;
   /** Keeps every key but the loan's from the view's documents, until the keyboard is given back. */
   catchStrayKeys(view: PageView, owner: PageView, loan: KeyboardLoan): Promise<LentKeyboard>;
+  /**
+   * Has the view take the next press of this key for automation's, where nobody types: as the person's it could be a
+   * shortcut. To be called again without the key once it has been pressed.
+   */
+  awaitKey(view: PageView, key?: string): Promise<void>;
   /** While the person is in another window: the view that has the keyboard of this one's when they come back. */
   heir(view: PageView): Promise<PageView | undefined>;
   /** While no view tells that it has the keyboard, as when the person is in another application: where they were last. */

@@ -6,6 +6,7 @@ import { KEYBOARD_IN_USE } from '#shared/browser/keyboard-in-use.ts';
 import { hasPrograms } from '../../../../tests/peers/programs.ts';
 import { createDialogs } from '../system/dialogs.ts';
 import { createPanels } from '../system/panels/panels.ts';
+import { waitLonger } from '../testing/shared-browser.ts';
 import { hasTestDesktop, startTestDesktop, xdotool } from '../testing/test-desktop.ts';
 import { startTestCore, startTestShell } from '../testing/test-shell.ts';
 import { startTestSite } from '../testing/test-site.ts';
@@ -42,7 +43,9 @@ async function openBoth(mine: string, theirs: string) {
     site,
     dialogs: createDialogs(createPanels({ ...core.parts, ...core.internals })),
     framePage: framePages.any(window),
-    page: (await chromium.connectOverCDP(endpoint.url)).contexts()[0]!.pages()[0]!,
+    page: waitLonger(await chromium.connectOverCDP(endpoint.url))
+      .contexts()[0]!
+      .pages()[0]!,
     async typeMine(text: string) {
       // Nobody waits for a letter to appear.
       for (const key of text) {
@@ -244,7 +247,7 @@ test.for([
 
 test("automation's keys are no shortcuts of a person who is elsewhere, and keep nothing that is typed next", async () => {
   const field = '<input id="a" style="position: fixed; inset: 0">';
-  const { person, hidden, page, typeMine } = await openBoth(field, field);
+  const { person, hidden, page, typeMine, core, site } = await openBoth(field, field);
   await hidden.setKeyRules([{ key: 'Escape', take: 'after-page', leadsAway: true }]);
   const heard: string[] = [];
   hidden.on('key', ({ key }) => heard.push(key));
@@ -253,6 +256,14 @@ test("automation's keys are no shortcuts of a person who is elsewhere, and keep 
   await typeMine('mine');
   const typed = () => person.evaluate('document.querySelector("#a").value');
   await expect.poll(async () => [await page.inputValue('#a'), await typed()]).toEqual(['x', 'mine']);
+
+  const other = await core.parts.windows.open({ title: 'Other', show: 'focused', page: { partition: 'ui' } });
+  await other.page.load(`${site.origin}/mine`);
+  await other.page.pointer({ type: 'click', x: 20, y: 10 });
+  await expect.poll(() => other.page.state.focused).toBe(true);
+  await page.press('#a', 'Escape');
+  await page.press('#a', 'y');
+  await expect.poll(() => page.inputValue('#a')).toBe('xy');
   expect(heard).toEqual([]);
 });
 
@@ -276,7 +287,9 @@ test.skipIf(!hasTestDesktop || !hasPrograms('xmessage'))(
     await theirs.load(`${site.otherOrigin}/theirs`);
     const endpoint = await automation.open({ port: 0, secret: 'test', offers: (view) => view === theirs });
     onTestFinished(() => endpoint.close());
-    const page = (await chromium.connectOverCDP(endpoint.url)).contexts()[0]!.pages()[0]!;
+    const page = waitLonger(await chromium.connectOverCDP(endpoint.url))
+      .contexts()[0]!
+      .pages()[0]!;
     const typedIn = ({ page }: typeof left) => page.evaluate('document.querySelector("input").value');
 
     await xdotool('mousemove', '200', '350', 'click', '1');

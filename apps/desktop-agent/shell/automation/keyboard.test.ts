@@ -18,6 +18,7 @@ function shareWindow(
   const focus = vi.fn(async () => {});
   const view = { window, state: { focused: false }, frames: [], focus } as unknown as PageView;
   const keyboard = createKeyboard({ all: [persons, view] } as unknown as Views, {
+    awaitKey: async () => {},
     heir: async () => undefined,
     isBehindPanel,
     leaveKeyboardTo: async () => {},
@@ -104,6 +105,7 @@ test("a key that waits long in a window that the person has left doesn't make au
   const [persons, view] = [createView(), createView()];
   await persons.focus();
   const keyboard = createKeyboard({ all: [persons, view] } as unknown as Views, {
+    awaitKey: async () => {},
     heir: async () => holder,
     isBehindPanel: () => false,
     leaveKeyboardTo,

@@ -58,6 +58,7 @@ export function createKeyboard(
   views: Views,
   sessions: Pick<
     PageSessions,
+    | 'awaitKey'
     | 'catchStrayKeys'
     | 'heir'
     | 'isBehindPanel'
@@ -112,7 +113,7 @@ export function createKeyboard(
   ): Promise<Begun<Result>> {
     await untilAnswered(view, until);
     const heir = await sessions.heir(view);
-    if (heir) return borrowUnnoticed(view, heir, work);
+    if (heir) return borrowUnnoticed(view, heir, work, key);
     await sessions.untilTyped(view, RETURN_LIMIT_MS);
     // What was typed has opened a dialog.
     if (sessions.isBehindPanel(view)) return borrow(view, work, until, key);
@@ -154,6 +155,7 @@ export function createKeyboard(
     view: PageView,
     heir: PageView,
     work: () => Promise<Result>,
+    key?: string,
   ): Promise<Begun<Result>> {
     const { window } = view;
     const loan = unnoticed.get(window) ?? { heir };
@@ -161,8 +163,10 @@ export function createKeyboard(
     clearTimeout(loan.timer);
     try {
       await focusKeepingCaret(view, sessions);
+      if (key) await sessions.awaitKey(view, key);
       return await begin(work);
     } finally {
+      if (key) await sessions.awaitKey(view).catch(ignoreGone);
       // They may have come back in this moment.
       if (!(await sessions.heir(view).catch(ignoreGone))) await loan.heir.focus().catch(ignoreGone);
       loan.timer = setTimeout(() => {

@@ -3,6 +3,7 @@ import type { EngineSession } from '../engine/connection.ts';
 import { shellError } from '../engine/errors.ts';
 import type { PageSessions } from '../internals.ts';
 import type { KeyboardLoan } from '../pages/keys.in-page.ts';
+import { keyboardLoanProgram, releaseKeysProgram } from '../pages/page-program.ts';
 import type { PageView, ShellWindow, Windows } from '../types/index.ts';
 import type { FrameCommands } from '../windows/frame-page.in-page.ts';
 import type { LiveView } from './live-view.ts';
@@ -20,6 +21,9 @@ const HELPER_IDLE_MS = 2_000;
 /** How long a window may take to know whether the person is still in it, also on a busy machine. */
 const ARRIVAL_LIMIT_MS = 3_000;
 const LOOK_AGAIN_MS = 5;
+
+/** How long a page may take to be told of a key, and to get it. */
+const KEY_LIMIT_MS = 1_000;
 
 interface Helper {
   readonly view: Promise<PageView>;
@@ -169,6 +173,15 @@ export function createPageSessions(views: OwnViews, windows: Pick<Windows, 'all'
       const isLeft = !windows.focused;
       const lent = await catchStrayKeys(liveOf(view), live, loan);
       return isLeft ? { ...lent, giveBack: () => giveUnnoticed(live, lent.giveBack) } : lent;
+    },
+    async awaitKey(view: PageView, key?: string) {
+      const program = key
+        ? keyboardLoanProgram({ key, kept: 0, until: Date.now() + KEY_LIMIT_MS })
+        : releaseKeysProgram(0);
+      const { frames } = liveOf(view);
+      await Promise.allSettled(
+        frames.all.map((frame) => frame.evaluate(program, { timeoutMs: KEY_LIMIT_MS })),
+      );
     },
     async leftView(view: PageView) {
       const left = await liveOf(view).own.link.call(leftInFrame);
