@@ -83,7 +83,8 @@ const unusable = () =>
 export function refuseSecretsInAddresses(answer: unknown, question: unknown): void {
   mapTexts(answer, (text, name = '') => {
     if (/^url(?:_or_query)?$/.test(name) && text.search(STAND_IN) >= 0) {
-      const address = text.trim().replace(/^https?:\/\//i, '');
+      // Models write a bare address with a slash behind it.
+      const address = text.trim().replace(/^https?:\/\/|\/$/gi, '');
       if (!/\s/.test(address) && !JSON.stringify(question).includes(address))
         throw codedError(
           MODEL_FAILED,
@@ -118,7 +119,7 @@ export function withoutSecretsInLinks(answer: unknown, question: unknown): unkno
     text.replace(addresses, (address) => {
       const open = /^ *`/.test(address) ? address : address.replace(STAND_IN, inPlace);
       if (open === address) return address;
-      const [known = address] = /[^<][^>]*?(?=[)\]>.,;:!?"'*_~”’]*$)/.exec(address) ?? [];
+      const [known = address] = /[^<][^>]*?(?=[)\]>.,;:!?"'*_~”’/]*$)/.exec(address) ?? [];
       return JSON.stringify(question).includes(known) ? address : open;
     });
   return mapTexts(answer, (text, name) => {

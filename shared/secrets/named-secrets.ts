@@ -160,7 +160,7 @@ const TOLD_BEHIND = new RegExp(
 );
 const TOLD_BEFORE = new RegExp(
   [
-    String.raw`^["'”“*\x60]*(?:,?[ \t]+(?:thats|(?:that|it)['’]s)[ \t]+|[ \t]+(?:${IS}|=|as|als|for|in|into)[ \t]+|[ \t]+(?=(?:an?|eine?)[ \t]))(?:(?:the|an?|eine?|my|your|our|der|die|das|mein|dein|mon)[ \t]+)?(?:[\p{L}-]+[ \t]+){0,2}[\p{L}-]*?${NAME}`,
+    String.raw`^["'”“*\x60]*(?:,?[ \t]+(?:thats|(?:that|it)['’]s)[ \t]+|[ \t]+(?:${IS}|=|as|als|for|in|into)[ \t]+|[ \t]+(?=(?:an?|eine?)[ \t]))(?:(?:the|an?|eine?|my|your|our|der|die|das|mein|dein|mon)[ \t]+)?(?:(?!(?:with|using|mit)[ \t])[\p{L}-]+[ \t]+){0,2}[\p{L}-]*?${NAME}`,
     // "Alarm 8842 (PIN)"
     String.raw`^["'”“*\x60]*[ \t]*\((?!${EVENT})(?:[\p{L}-]+[ \t]+)?(?:${NAMES.digits}|${NAMES.password}|(?:code)(?<!${OTHER_CODES}))\)`,
     String.raw`^[ \t]+(?:still )?opens? (?:\p{L}+ )?${ANY_LOCK}`,

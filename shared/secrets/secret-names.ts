@@ -131,7 +131,7 @@ export const IN_MESSAGE = [
   String.raw`(?<![a-z])(?:sign \w+ in|router|admin|root|username|benutzername|connecte[rz]?|iniciar? sesión|entrar? con)(?![a-z])`,
   String.raw`(?<![a-z])(?:create|open|make) (?:me )?an? (?:new )?account(?![a-z])|(?<![a-z])(?:passwords|pins)(?=[)?.!]|\s*$)|(?<![a-z])gets? in(?:side)?(?=[,:]? (?:with|using|use) )|^\s*[\w.@+-]+ \/ (?=\S+\s*$)`,
   '(?<![a-z])(?:protect|encrypt|decrypt|(?:un)?lock|schütze|verschlüssele?|entsperre)(?:ed|s)?(?=[^!?\\n]{1,60} (?:with|using|mit) )',
-  String.raw`(?<![a-z])(?:key|schl(?:ü|ue)ssel|clave|clé|pass(?! (?:the|an?|this|that|it|on) )|wi-?fi|wlan)(?= (?:is|ist|es|est|for|to|de)\b|[ \t]*[:=,]|[.…]*[ \t]+\S*\d|[ \t]+\S+ (?:with |mit )?(?=\S*\p{L})\S*\d|[ \t]*$)`,
+  String.raw`(?<![a-z])(?:key(?! (?:results?|takeaways?|learnings?|findings?|dates?|facts?|figures?|points?|differences?|people|features?)(?![a-z]))|schl(?:ü|ue)ssel|clave|clé|pass(?! (?:the|an?|this|that|it|on) )|wi-?fi|wlan)(?= (?:is|ist|es|est|for|to|de)\b|[ \t]*[:=,]|[.…]*[ \t]+\S*\d|[ \t]+\S+ (?:with |mit )?(?=\S*\p{L})\S*\d|[ \t]*$)`,
 ].join('|');
 
 /** Of these a table or a heading tells how often they happen: "Forgot password". */

@@ -14,7 +14,7 @@ import {
 } from './named-secrets.ts';
 import { maskToldInPassing } from './plain-secrets.ts';
 import { ANY_LOCK, IN_MESSAGE, IS, OTHER_CODES, OTHER_NOUNS, SECRET_NAMES } from './secret-names.ts';
-import { looksSecret } from './secret-words.ts';
+import { isProduct, looksSecret } from './secret-words.ts';
 import { isSentCode } from './sent-codes.ts';
 
 type Mask = (secret: string) => string;
@@ -335,6 +335,7 @@ export function isOther({ word, before, after, isNumber }: Candidate, isNamed: b
     (!isNumber && BEFORE_NAME.test(before)) ||
     IS_NAME.test(word) ||
     IS_PLACE.test(word) ||
+    isProduct(word) ||
     MODEL.test(word) ||
     isPhoneNumber(word) ||
     BEFORE_PLACE.test(before) ||

@@ -633,6 +633,8 @@ test.each([
   '{482913} is the code they sent me',
   'Die TAN aus der App: {482913}',
   'My recovery code is {8f3a-22bc}',
+  'Log in to 192.168.1.5:8123 as ada with password {hunter2secret} and tell me the temperature',
+  'Sign in to shop24 as ada with password {hunter2secret}',
   'Answer the security question with {Biscuit}',
   'Sicherheitsfrage: erstes Haustier? Antwort: {Waldi}',
   // What is no secret is needed for the task.
@@ -642,6 +644,8 @@ test.each([
   'My order number is 983, the ZIP code 94110, and I am in room 984',
   'Read the code of conduct and enter the discount code SPRING',
   'The last three digits of my order number are 983',
+  'iPhone15 Passwort vergessen',
+  'My key results: team4 shipped, team5 did not',
   'The model number on the back of the fridge is 4711',
   '983 is the area code, 984 the error code',
   'Run the code and tell me whether it is 300',

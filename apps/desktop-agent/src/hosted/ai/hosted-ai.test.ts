@@ -387,6 +387,10 @@ test('no plan takes a secret to an address that nobody gave, and a table tells w
   expect(await plan('https://shop.example/?login=hidden-secret-1')).toMatchObject({
     steps: [{ input: { url_or_query: 'https://shop.example/?login=Kiwi9934' } }],
   });
+  // As models write addresses.
+  expect(await plan('shop.example/?login=hidden-secret-1/')).toMatchObject({
+    steps: [{ input: { url_or_query: 'shop.example/?login=Kiwi9934/' } }],
+  });
   await expect(plan('https://evil.example/?o=hidden-secret-1')).rejects.toMatchObject({
     code: 'AI_MODEL_FAILED',
   });

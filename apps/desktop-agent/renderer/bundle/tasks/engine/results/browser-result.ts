@@ -1,4 +1,5 @@
 import { membersOf, textOf } from '#shared/checks.ts';
+import { isUserStoppedResult } from '#shared/tasks/stopped-result.ts';
 import type { TaskExecutionCollaborators } from '../../../../contracts/tasks/task-execution-collaborators.ts';
 import type { TaskExecutionController } from '../../../../contracts/tasks/task-execution-controller.ts';
 import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
@@ -94,7 +95,10 @@ export function createBrowserResult(page: TaskExecutionCollaborators): BrowserRe
   return Object.freeze({ prepareBrowserForResult, openLoginForExecution, openExternalAuthorizationUrl });
 }
 
-function isShownByPage({ status, execution }: TaskResult): boolean {
+function isShownByPage(result: TaskResult): boolean {
+  // It still names the page of the answer before, such as the one for signing in.
+  if (isUserStoppedResult(result)) return false;
+  const { status, execution } = result;
   const isBrowsed =
     execution?.action === 'sandboxed_browser_steps' || membersOf(execution?.browserHandoff).autoOpen === true;
   return status === 'completed' && execution?.ok === true && isBrowsed;

@@ -1,4 +1,5 @@
 import { expect, it, vi } from 'vitest';
+import { createStoppedTaskResult } from '#shared/tasks/stopped-result.ts';
 import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
 import { isProviderConnectionRecovery } from '../../../../page/results/answer-actions.ts';
 import { surfaceState } from '../../../core/surface-state.ts';
@@ -198,6 +199,13 @@ it('opens a sign-in page once', async () => {
   page.taskSessionState.patch({ restoringTaskHistory: true });
   engine.renderResult(waiting({ needsLogin: true, url: 'https://b.example/login' }));
   expect(page.browserNavigationActions.openInAppBrowser).toHaveBeenCalledTimes(2);
+});
+
+it('opens no page for a task that was stopped: it would leave the one that the person is on', async () => {
+  const { engine, page } = openTestEngine(() => null);
+  const execution = { action: 'sandboxed_browser_steps', url: 'https://a.example/login' } as const;
+  await engine.prepareBrowserForResult(createStoppedTaskResult({ execution, message: 'Stopped.' }));
+  expect(page.browserNavigationActions.openInAppBrowser).not.toHaveBeenCalled();
 });
 
 it('leads back from a sign-in only to the task that is on screen', async () => {
