@@ -117,7 +117,15 @@ export function showLoading(day: Day): void {
   say('calendar-header-summary', 'Checking Calendar');
   showInSidebar('Checking');
   const next = { time: 'Checking', title: `Loading ${DAY_WORDS[day]}’s schedule`, duration: 'Calendar' };
-  feature('calendarWidget').renderPopover({ next, agenda: { status: 'loading' } });
+  showCard(day, { next, agenda: { status: 'loading' } });
+}
+
+/** Nobody has asked for the day, and without the hosted AI its page could not be read. */
+export function showUnread(day: Day): void {
+  say('calendar-header-summary', 'Open Calendar to load meetings');
+  say('sidebar-calendar-status', 'Open to load');
+  const next = { time: 'Open Calendar in the sidebar', title: 'Meetings not loaded yet', duration: '' };
+  showCard(day, { next, agenda: { status: 'error' } });
 }
 
 export function showFailure({ message, code, authRequired }: CalendarFailure, day: Day): void {

@@ -111,3 +111,60 @@ test('a request that waits to read the calendar goes on when that is connected i
   await vi.advanceTimersByTimeAsync(5_000);
   expect(resume).toHaveBeenCalledExactlyOnceWith('ada@example.com');
 });
+
+test('Home shows the day after a sign-in in the browser, and after a start what is true by then', async () => {
+  vi.useFakeTimers();
+  let title = '';
+  showNext = ({ next }) => {
+    title = next.title;
+  };
+  let [isSignedIn, startsLeft, sessionsFound] = [false, 0, 0];
+  const after = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
+  const meetings = [{ title: 'Fair', time: 'All day', raw: 'Fair', startMinutes: null, endMinutes: null }];
+  const agenda = { action: 'get_calendar_meetings', meetings, selection: { expiresAt: Date.now() + 1e9 } };
+
+  /** Only the hosted AI can read this calendar, which is not there for what nobody has asked for. */
+  async function readDay(background: boolean): Promise<object> {
+    if (startsLeft-- > 0) return { ok: false, reason: 'browser_starting', error: 'Still starting' };
+    const found = sessionsFound;
+    await after(4000);
+    if (found !== sessionsFound) return { ok: false, error: 'Calendar connection changed' };
+    if (background) return { ok: false, reason: 'calendar_structured_evidence_unavailable' };
+    return { ...agenda, selection: { ...agenda.selection, policy: { promotionWindowMinutes: 0 } } };
+  }
+  async function answer(path: string, background: boolean): Promise<object> {
+    if (path === '/api/command') return readDay(background);
+    if (path.endsWith('/check')) {
+      await after(6000);
+      sessionsFound++;
+      isSignedIn = true;
+    }
+    return { connected: isSignedIn, api: { configured: false } };
+  }
+  const apiRequest = async (path: string, { body }: { body?: { background?: boolean } } = {}) => {
+    const told = await answer(path, body?.background === true);
+    return { ok: true, json: async () => ({ ok: true, ...told }) };
+  };
+  const open = () =>
+    createCalendar({ apiRequest, savedAppUrls: () => [], onConnection() {}, openUrl() {} } as never);
+  let calendar = open();
+  onTestFinished(() => {
+    calendar.dispose();
+    vi.useRealTimers();
+  });
+
+  await calendar.restoreConnection();
+  expect(title).toBe('Connect Google Calendar');
+  connect();
+  await vi.advanceTimersByTimeAsync(9000);
+  expect(title).toBe('Loading today’s schedule');
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(title).toBe('Fair');
+
+  calendar.dispose();
+  startsLeft = 1;
+  calendar = open();
+  void calendar.restoreConnection();
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(title).toBe('Meetings not loaded yet');
+});

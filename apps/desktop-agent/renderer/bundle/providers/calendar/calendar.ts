@@ -1,5 +1,5 @@
 // The calendar of the sidebar and of Home: finds out whether it is connected, connects it, and loads a day.
-import { textOf } from '#shared/checks.ts';
+import { type JsonRecord, textOf } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import { type CalendarMeetingsResult, localDateKey } from '#shared/integrations/calendar.ts';
 import { canReadCalendar, type GoogleStatus } from '#shared/integrations/google.ts';
@@ -23,6 +23,7 @@ import {
   showFailure,
   showLoading,
   showMeetings,
+  showUnread,
 } from './calendar-view.ts';
 
 interface RunOptions {
@@ -44,6 +45,7 @@ const READ_AGAIN_MS = 15 * CLOCK_MS;
 const ALLOW_READING = 'Allow Calendar read access to see your schedule.';
 const CONNECT_AGAIN = 'Google Calendar needs to be connected again, with read access.';
 const UNREADABLE_PAGE = 'calendar_structured_evidence_unavailable';
+const BROWSER_STARTING = 'browser_starting';
 
 export function createCalendar(sources: CalendarSources): Calendar {
   const { apiRequest } = sources;
@@ -54,6 +56,7 @@ export function createCalendar(sources: CalendarSources): Calendar {
   /** The number of the latest run, which alone may change what is shown. */
   let runs = 0;
   let signInChecks: ReturnType<typeof setInterval> | undefined;
+  let sessionAnswer: Promise<JsonRecord> | null = null;
   /** The agenda of today from which the sidebar and Home tell what is next. */
   let told: { readonly agenda: CalendarMeetingsResult; readonly at: number } | null = null;
 
@@ -95,15 +98,21 @@ export function createCalendar(sources: CalendarSources): Calendar {
     return checkSession().finally(offerConnecting);
   }
 
+  /** Asks once at a time: an answer that finds a session ends every read that has begun before it. */
+  function askForSession(): Promise<JsonRecord> {
+    const request = () =>
+      apiRequest('/api/connections/calendar/check', { method: 'POST', body: { probeSession: true } });
+    sessionAnswer ??= answerOf(request(), 'Could not verify Google sign-in.').finally(() => {
+      sessionAnswer = null;
+    });
+    return sessionAnswer;
+  }
+
   /** Whether the browser is signed in. */
   async function checkSession({ silent = true } = {}): Promise<boolean> {
     if (!silent) controls.patch('calendar-check-connection', { disabled: true, children: 'Checking…' });
     try {
-      const request = apiRequest('/api/connections/calendar/check', {
-        method: 'POST',
-        body: { probeSession: true },
-      });
-      const { connected, message } = await answerOf(request, 'Could not verify Google sign-in.');
+      const { connected, message } = await askForSession();
       if (connected) {
         clearInterval(signInChecks);
         controls.patch('calendar-check-connection', { hidden: true });
@@ -134,10 +143,9 @@ export function createCalendar(sources: CalendarSources): Calendar {
       openUrl(textOf((await answerOf(request, 'Could not open Google sign-in.')).url));
       offerConnecting();
       clearInterval(signInChecks);
-      signInChecks = setInterval(
-        async () => (await checkSession()) && runWidget({ trackUsage: isOpen() }),
-        SIGN_IN_CHECK_MS,
-      );
+      signInChecks = setInterval(async () => {
+        if (!sessionAnswer && (await checkSession())) await runWidget();
+      }, SIGN_IN_CHECK_MS);
     } catch (error) {
       say('calendar-connect-message', errorMessage(error));
       offerConnecting('Try again');
@@ -181,9 +189,12 @@ export function createCalendar(sources: CalendarSources): Calendar {
     if (isSettled) return days.prefetch(otherDay);
 
     const load = (forceRefresh: boolean) => days.fetchDay(day, { forceRefresh, rich: trackUsage });
-    /** Visits the calendar and asks again: the session may only have needed that. */
-    const probeAndRefetch = async () =>
-      !days.usesGrant() && (await checkSession()) ? load(true).catch(() => null) : null;
+    /**
+     * Visits the calendar and asks again: the session may only have needed that. The visit also waits for the
+     * browser, so that what failed for want of it is worth asking again in any case.
+     */
+    const probeAndRefetch = async (reason?: unknown) =>
+      !days.usesGrant() && ((await checkSession()) || reason === BROWSER_STARTING) ? load(true) : null;
     try {
       const first = await load(Boolean(wish.forceRefresh || known)).catch(
         async (failure: CalendarFailure) => {
@@ -192,8 +203,8 @@ export function createCalendar(sources: CalendarSources): Calendar {
             run === runs &&
             failure.code !== 'PRODUCT_POLICY_UNAVAILABLE' &&
             failure.reason !== UNREADABLE_PAGE;
-          const second = mayHelp ? await probeAndRefetch() : null;
-          if (second?.ok) return second;
+          const second = mayHelp ? await probeAndRefetch(failure.reason) : null;
+          if (second) return second;
           throw failure;
         },
       );
@@ -219,10 +230,8 @@ export function createCalendar(sources: CalendarSources): Calendar {
 
   function showLoadFailure(failure: CalendarFailure, hasSchedule: boolean, trackUsage: boolean): void {
     if (hasSchedule) say('calendar-header-summary', 'Saved schedule · couldn’t refresh');
-    else if (failure.reason === UNREADABLE_PAGE && !trackUsage) {
-      say('calendar-header-summary', 'Open Calendar to load meetings');
-      say('sidebar-calendar-status', 'Open to load');
-    } else showFailure(failure, shownDay);
+    else if (failure.reason === UNREADABLE_PAGE && !trackUsage) showUnread(shownDay);
+    else showFailure(failure, shownDay);
   }
 
   function setBusy(isBusy: boolean, hasNothing = false): void {
