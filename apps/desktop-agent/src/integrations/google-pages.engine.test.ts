@@ -283,8 +283,17 @@ test('a day is read from Calendar’s page, is empty only when the page proves i
   } as const;
   const read = (background: boolean) =>
     calendar.readMeetings(google.runtime, { ...wish, background, allowSemanticExtraction: !background });
+  const timed = CALENDAR_DAY.replace('Party', 'Party <time datetime="2027-04-01T23:00"></time>');
+  google.answer(`${CALENDAR}u/1/r/day/`, timed);
+  expect((await read(true)).meetings).toMatchObject([
+    { time: '9:30 AM', endMinutes: 600, joinUrl: null },
+    { time: '11:00 PM' },
+  ]);
   google.answer(`${CALENDAR}u/1/r/day/`, CALENDAR_DAY);
-  expect((await read(true)).meetings).toMatchObject([{ time: '9:30 AM', endMinutes: 600, joinUrl: null }]);
+  expect(await read(true)).toMatchObject({
+    ok: false,
+    reason: 'calendar_structured_evidence_unavailable',
+  });
   expect(requestAIOperation).not.toHaveBeenCalled();
   expect((await read(false)).meetings).toMatchObject([
     { title: 'Stand-up', joinUrl: 'https://meet.google.com/abc' },

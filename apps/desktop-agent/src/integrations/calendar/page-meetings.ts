@@ -192,7 +192,10 @@ async function renderedEvents(page: Page, date: string): Promise<CalendarBrowser
   return null;
 }
 
-/** The meetings that can be read without the hosted AI: only what carries its own timestamp is one. */
+/**
+ * The meetings as they can be read without the hosted AI: from their own timestamps. Null where one has none,
+ * as the others would pass for the whole day.
+ */
 function structuredMeetings(events: readonly CalendarBrowserEvent[]): CalendarMeeting[] | null {
   const meetings = events.flatMap((event) => {
     const stamp = event.dateTime ?? '';
@@ -201,7 +204,7 @@ function structuredMeetings(events: readonly CalendarBrowserEvent[]): CalendarMe
     const startMinutes = stamp.includes('T') ? minuteOfDay(instant) : null;
     return [localMeeting(event, { title: event.text, startMinutes, endMinutes: null })];
   });
-  return meetings.length > 0 ? meetings : null;
+  return meetings.length === events.length ? meetings : null;
 }
 
 function localMeeting(
