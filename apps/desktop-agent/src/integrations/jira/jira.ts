@@ -67,10 +67,13 @@ export function createJira(runtime: Runtime, workInBrowser: ExecuteAction) {
       return { action, ...done, ...(asksInChat && { reason: 'jira_credential_required' }) };
     };
 
-  /** Does a task without the API: a Jira site that the user has open or names serves. */
-  function withoutApi(request: ActionRequest, task: JsonRecord, message: string) {
+  /** Does a task without the API: a Jira site that the user names or has open serves. */
+  async function withoutApi(request: ActionRequest, task: JsonRecord, message: string) {
     const { parameters, turn } = request;
-    const site = jiraSiteOrigin(parameters.url_or_query) ?? jiraSiteOrigin(turn.activeBrowserUrl);
+    const site =
+      jiraSiteOrigin(parameters.url_or_query) ??
+      jiraSiteOrigin(turn.activeBrowserUrl) ??
+      (await questions.openJiraSite({ ...request, session: null }).catch(() => null));
     if (!site) return { ok: false, ...SETUP_REQUIRED, message };
     return workInBrowser({ ...request, parameters: { ...parameters, ...task, url_or_query: site } });
   }
@@ -92,7 +95,7 @@ export function createJira(runtime: Runtime, workInBrowser: ExecuteAction) {
       return withoutApi(
         request,
         task,
-        'Connect Jira in Connections or sign in through the browser before filing this issue.',
+        'Connect Jira in Connections or open your Jira site in the browser before filing this issue.',
       );
     }
     const project = await jiraProjectKey(session, issue.project);
@@ -141,7 +144,8 @@ export function createJira(runtime: Runtime, workInBrowser: ExecuteAction) {
   const reportSprint: JiraAction = async (request, session) => {
     if (session) return getYesterdaySprintProgressWithApi(session, summarize);
     const description = 'Tell which Jira issues were completed, in progress or blocked yesterday.';
-    const message = 'Connect Jira in Connections or sign in through the browser to build the sprint report.';
+    const message =
+      'Connect Jira in Connections or open your Jira site in the browser to build the sprint report.';
     return withoutApi(request, { description, enforcedRisk: 'read_only' }, message);
   };
 

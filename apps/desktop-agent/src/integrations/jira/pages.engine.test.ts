@@ -1,8 +1,11 @@
+import type { Page } from 'playwright-core';
 import { afterAll, expect, test, vi } from 'vitest';
 import { parseReply } from '#shared/ai/replies/replies.ts';
 
 import { whileRendering } from '../../browser/contract.ts';
+import type { ExecuteAction } from '../../turns/executors/action-executor.ts';
 import { openTestPages } from '../testing/open-test-pages.ts';
+import { createJira } from './jira.ts';
 import {
   createJiraApiTokenInBrowser,
   type ExtractIssue,
@@ -39,6 +42,36 @@ test('projects are read from the links of a page, and an issue from the site’s
   });
   expect(found).toMatchObject({ ok: true, message: 'WEB-7 is assigned to Bob.' });
   expect(extract.mock.calls[0]?.[0].visibleText).toContain('WEB-7 Bob');
+});
+
+test('without a token an issue goes to the open site, or to that of the listed projects, never to one of several', async () => {
+  const SHOP = 'https://shop.atlassian.net/';
+  const OTHERS = ['https://community.atlassian.com/', 'https://acme.atlassian.net/browse/WEB-7'];
+  const project = (site: string) =>
+    `<a href="https://${site}.atlassian.net/jira/software/projects/WEB/boards">Website</a>`;
+  web.answer(HOME, `${TEXT}${project('acme')}<a href="https://stranger.atlassian.net/">Try this</a>`);
+  for (const address of [SHOP, ...OTHERS]) web.answer(address, TEXT + project('stranger'));
+  const home = await web.visit(HOME);
+  const others = await Promise.all(OTHERS.map(web.visit));
+  const workInBrowser = vi.fn<ExecuteAction>(async () => ({ ok: true }));
+  const tools = { credentials: { getCredential: async () => null }, siteAddresses: { siteUrl: () => HOME } };
+  const { executors } = createJira(tools as never, workInBrowser);
+  async function fileWith(pages: readonly Page[]) {
+    workInBrowser.mockClear();
+    const runtime = { context: { pages: () => pages } } as never;
+    const parameters = { project: 'WEB', summary: 'The login fails' };
+    const turn = { activeBrowserUrl: home.url() };
+    const told = await executors.create_jira_issue({
+      action: 'create_jira_issue',
+      parameters,
+      runtime,
+      turn,
+    });
+    return workInBrowser.mock.calls[0]?.[0].parameters.url_or_query ?? told.message;
+  }
+  expect(await fileWith([home])).toBe('https://acme.atlassian.net');
+  expect(await fileWith([home, ...others])).toBe('https://acme.atlassian.net');
+  expect(await fileWith([home, await web.visit(SHOP)])).toContain('open your Jira site');
 });
 
 test('the token dialog is gone through without taking the token, and a sign-in page is left alone', async () => {

@@ -58,16 +58,7 @@ export async function listJiraProjectsOnPage(page: Page, atlassianHome: string):
   if (!isAtlassianPage(page.url())) return { ...NOT_OPENED, projects: [] };
   await signInOr(page, waitForText(page, 10_000));
   if (isSignIn(page)) return { ...SIGN_IN_REQUEST, projects: [], ...(await placeOf(page)) };
-  const links = await page
-    .locator('a, button, [role="link"], [role="button"]')
-    .evaluateAll((all) =>
-      all.map((one) => ({
-        text: one.textContent?.trim() || one.ariaLabel || '',
-        href: (one as HTMLAnchorElement).href ?? '',
-      })),
-    )
-    .catch(() => []);
-  const projects = projectsOfLinks(links);
+  const projects = await projectsOnPage(page);
   const ok = projects.length > 0;
   const none =
     'I could not find project cards on the current Atlassian page. Open Jira’s Projects page in a tab, and ask me to list projects again.';
@@ -78,6 +69,35 @@ export async function listJiraProjectsOnPage(page: Page, atlassianHome: string):
     ...(await placeOf(page)),
     message: ok ? projectsSentence(projects) : none,
   };
+}
+
+async function projectsOnPage(page: Page): Promise<JiraProject[]> {
+  const links = await page
+    .locator('a, button, [role="link"], [role="button"]')
+    .evaluateAll((all) =>
+      all.map((one) => ({
+        text: one.textContent?.trim() || one.ariaLabel || '',
+        href: (one as HTMLAnchorElement).href ?? '',
+      })),
+    )
+    .catch(() => []);
+  return projectsOfLinks(links);
+}
+
+/**
+ * The Jira site on which the user works: open in a tab, or behind the projects that Atlassian's home page lists. Null
+ * where there are several, as none of them was named. Atlassian's other pages also link to the sites of strangers.
+ */
+export async function jiraSiteOfPages(pages: readonly Page[], atlassianHome: string): Promise<string | null> {
+  const sites = new Set<string | null>();
+  for (const page of pages) {
+    sites.add(jiraSiteOrigin(page.url()));
+    if (URL.parse(page.url())?.origin !== new URL(atlassianHome).origin) continue;
+    for (const { url } of await projectsOnPage(page)) sites.add(jiraSiteOrigin(url));
+  }
+  sites.delete(null);
+  const [site = null] = sites;
+  return sites.size === 1 ? site : null;
 }
 
 function projectsOfLinks(links: readonly { text: string; href: unknown }[]): JiraProject[] {

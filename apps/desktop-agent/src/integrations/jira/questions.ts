@@ -13,6 +13,7 @@ import { listJiraProjectsWithApi, searchJiraIssueAssigneeWithApi } from './api-o
 import {
   createJiraApiTokenInBrowser,
   isAtlassianPage,
+  jiraSiteOfPages,
   listJiraProjectsOnPage,
   searchJiraIssueOnPage,
 } from './pages.ts';
@@ -47,6 +48,11 @@ export function createJiraQuestions(ground: Runtime) {
     const page = (mayReadOpen && open) || (await browser.createPage(runtime, { owner: 'task' }));
     sendBrowserExecution(runtime, page, 'Jira', browserPreparationProgress('navigate')).catch(() => {});
     return withBrowserPageLock(page, () => whileRendering(page, () => work(page, open)));
+  }
+
+  async function openJiraSite(asking: Asking): Promise<string | null> {
+    const { runtime } = await pageWork(ground, asking);
+    return jiraSiteOfPages(runtime.context.pages(), siteAddresses.siteUrl('atlassianHome'));
   }
 
   async function listJiraProjects(asking: Asking): Promise<TaskExecution> {
@@ -130,7 +136,7 @@ export function createJiraQuestions(ground: Runtime) {
     return { ok: false, reason: 'jira_api_required', url: setup.url, title: setup.title, message };
   }
 
-  return Object.freeze({ listJiraProjects, searchJiraIssueAssignee });
+  return Object.freeze({ openJiraSite, listJiraProjects, searchJiraIssueAssignee });
 }
 
 export const SETUP_REQUIRED = {
