@@ -1405,7 +1405,7 @@ test('what the person asks an app besides a change is answered before they decid
 test('of apps that share a name one is chosen or asked for', () => {
   const mcpConnections = [
     { label: 'Ledger (ledger.com)', domain: 'ledger.com' },
-    { label: 'Ledger (example.org)', domain: 'example.org' },
+    { label: 'ledger (example.org)', domain: 'example.org' },
     { label: 'Notes' },
   ];
   const facts = { ...everything, mcpConnections };
@@ -1416,7 +1416,7 @@ test('of apps that share a name one is chosen or asked for', () => {
   expect(plan({ ...inApp('Ledger'), question }, facts)).toMatchObject(asks);
   const message = 'What is in my ledger?';
   expect(plan({ steps: [browse], question }, { ...facts, message })).toMatchObject(asks);
-  for (const service of ['Ledger (example.org)', 'Ledger (ledger.com)', 'ledger.com'])
+  for (const service of ['ledger (example.org)', 'Ledger (ledger.com)', 'ledger.com'])
     expect(plan(inApp(service), facts)).toMatchObject({ status: 'ready' });
   expect(plan(inApp('Notes'), facts)).toMatchObject({ status: 'ready' });
 });

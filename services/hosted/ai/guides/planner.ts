@@ -1765,12 +1765,13 @@ function planOf({ taskPlan, outputs, completedOutputs }: TaskInputs): EarlierPla
 /** Names that several apps share, and that their labels therefore tell apart: "Ledger (example.com)". */
 function namesakesAmong({ mcpConnections }: Facts): string[] {
   const names = listOf(mcpConnections).map((app) => labelWithoutAddress(textOf(membersOf(app).label)));
-  return [...new Set(names.filter((name, index) => name && names.indexOf(name) !== index))];
+  const alike = Map.groupBy(names.filter(Boolean), (name) => name.toLowerCase());
+  return [...alike.values()].flatMap(([name = '', ...others]) => (others.length > 0 ? [name] : []));
 }
 
 function labelsOf(name: string, { mcpConnections }: Facts): string[] {
   const labels = listOf(mcpConnections).map((app) => textOf(membersOf(app).label));
-  return labels.filter((label) => labelWithoutAddress(label) === name);
+  return labels.filter((label) => labelWithoutAddress(label).toLowerCase() === name.toLowerCase());
 }
 
 /** Calls a connected app as the application does, where the model calls it as people do: Postbox is mcp.postbox.com. */

@@ -27,8 +27,9 @@ export async function answerMcpConnectionQuestion(
 
   const found = await (origin ? tools.discover(textOf(origin)) : tools.search(textOf(query).slice(0, 80)));
   const connectedIds = await tools.connectedIds();
-  const candidates = found.servers
-    .filter(({ serverId }) => serverIds.includes(serverId))
+  // "The first one" is the first on the screen.
+  const candidates = serverIds
+    .flatMap((id) => found.servers.find(({ serverId }) => serverId === id) ?? [])
     .map((server) => ({ ...evidenceOf(server), connected: connectedIds.includes(server.serverId) }));
   if (candidates.length === 0) {
     return {

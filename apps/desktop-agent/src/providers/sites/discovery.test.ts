@@ -109,7 +109,11 @@ test('a search puts the reviewed provider first and once, and a question is answ
         serverIds,
       })
     ).body;
-  const serverIds = servers.slice(0, 2).map(({ serverId }) => serverId);
+  // As the screen shows them.
+  const serverIds = servers
+    .slice(0, 2)
+    .map(({ serverId }) => serverId)
+    .reverse();
   const reply = (accepted: boolean) => ({
     result: {
       ok: true,
@@ -120,7 +124,7 @@ test('a search puts the reviewed provider first and once, and a question is answ
   service.reply('answerFromEvidenceCache', reply(true), reply(false));
   expect(await ask(serverIds)).toEqual({ ok: true, answer: 'The first.' });
   expect(JSON.stringify(service.requests.map(({ body }) => body))).toMatch(
-    /verified official provider server.*provider ownership not verified/,
+    /provider ownership not verified.*verified official provider server/,
   );
   expect((await ask(serverIds)).error).toContain('couldn’t verify');
   expect((await ask(['made-up'])).error).toContain('could not be verified');

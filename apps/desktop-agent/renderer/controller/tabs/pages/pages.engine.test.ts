@@ -592,6 +592,8 @@ test('an address that is typed on Home comes in a tab of its own, though a new t
     const created: object[] = [];
     const create = async (request: object) => {
       created.push(request);
+      // The new tab is on its way as long as nobody knows the address.
+      if (created.length === 1) await new Promise(() => {});
       return { id: `tab-${created.length}`, title: '', loading: false, incognito: false, ...request };
     };
     Object.assign(window.orvanBrowser!, { getAddressSuggestions: () => promise, create });
