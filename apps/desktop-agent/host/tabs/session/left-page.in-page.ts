@@ -168,6 +168,8 @@ export function tellWhatIsLeft(
     readonly time: number;
     readonly isChange: boolean;
     readonly state: string;
+    /** It has just been: whoever leaves the page now may do so by it. */
+    isLatest: boolean;
   }
   type Field = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement | Editor;
   /** What the person has chosen, with what was chosen before. */
@@ -535,7 +537,10 @@ export function tellWhatIsLeft(
     const recent = uses.filter((use) => time < use.time + 2 * SENDS_WITHIN_MS);
     // Reading an editor takes too long for each letter.
     const state = isEditor(field) && isChange ? '' : stateOf(field);
-    uses = [...recent, { field, time, isChange, state }];
+    const use: Use = { field, time, isChange, state, isLatest: true };
+    uses = [...recent, use];
+    // On a busy machine the page is left late by the clock, but before this timer.
+    setTimeout(() => (use.isLatest = false), LEAVES_WITHIN_MS);
   }
 
   function noteSurroundings(field: Field): void {
@@ -616,10 +621,9 @@ export function tellWhatIsLeft(
   /** Tells what was left before the next document comes, what was written last included. */
   function leaving({ isTrusted }: Event): void {
     if (!isTrusted) return;
-    for (const { field, time, isChange } of uses) {
+    for (const { field, time, isChange, isLatest } of uses) {
       // Whoever has pressed something since, such as a link, leaves by that.
-      const isLast = pressedAt <= time && Date.now() < time + LEAVES_WITHIN_MS;
-      if (isChange && isChoice(field) && isLast) choiceWasSent(field);
+      if (isChange && isChoice(field) && isLatest && pressedAt <= time) choiceWasSent(field);
     }
     tell();
   }

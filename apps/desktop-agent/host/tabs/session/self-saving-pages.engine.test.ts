@@ -218,40 +218,41 @@ test('a text that came back counts as written there before anybody has pressed a
 });
 
 test.each([
-  ['leads to another page', 'location = this.value', 'GET'],
-  ['sends its form', 'this.form.submit()', 'POST'],
-])(
-  'a list that %s at once does so only for the person, not when Back loads it anew',
-  async (_, act, method) => {
-    const list = `<form method="post" action="/there"><select onchange="${act}"><option>/here<option>/there</select></form><input>`;
-    await using site = await startTestSite({ '/here': `<!doctype html><title>Here</title>${list}` });
-    await using stage = await openTestTabs();
-    await stage.openWindow();
-    const [here, there, other] = [`${site.origin}/here`, `${site.origin}/there`, `${site.otherOrigin}/other`];
-    const { id } = await stage.host.create({ url: here, bounds: TAB_AREA });
-    const { view } = await stage.loaded(here);
-    await view.focus();
-    await view.evaluate('document.querySelector("input").focus()');
-    await view.insertText(NOTE);
-    await view.evaluate('document.querySelector("select").focus()');
-    await view.press({ key: 'ArrowDown' });
-    await stage.loaded(there);
-    const sent = () =>
-      site.requests.filter((request) => request.url === '/there' && request.method === method);
-    expect(sent()).toHaveLength(1);
+  ['leads to another page at once', 'location = this.value', 'GET'],
+  ['sends its form at once', 'this.form.submit()', 'POST'],
+  [
+    'is busy before it sends its form',
+    'for (const end = Date.now() + 500; Date.now() < end; ); this.form.submit()',
+    'POST',
+  ],
+])('a list that %s does so only for the person, not when Back loads it anew', async (_, act, method) => {
+  const list = `<form method="post" action="/there"><select onchange="${act}"><option>/here<option>/there</select></form><input>`;
+  await using site = await startTestSite({ '/here': `<!doctype html><title>Here</title>${list}` });
+  await using stage = await openTestTabs();
+  await stage.openWindow();
+  const [here, there, other] = [`${site.origin}/here`, `${site.origin}/there`, `${site.otherOrigin}/other`];
+  const { id } = await stage.host.create({ url: here, bounds: TAB_AREA });
+  const { view } = await stage.loaded(here);
+  await view.focus();
+  await view.evaluate('document.querySelector("input").focus()');
+  await view.insertText(NOTE);
+  await view.evaluate('document.querySelector("select").focus()');
+  await view.press({ key: 'ArrowDown' });
+  await stage.loaded(there);
+  const sent = () => site.requests.filter((request) => request.url === '/there' && request.method === method);
+  expect(sent()).toHaveLength(1);
 
-    await stage.host.open({ id, url: other });
-    await stage.loaded(other);
-    // As after a restart: what lies before the page is loaded anew.
-    await view.continueHistory(view.state.history);
-    await view.goToEntry(0);
-    await stage.loaded(here);
-    const read = 'document.querySelector("input").value';
-    await expect.poll(() => view.evaluate(read)).toBe(NOTE);
-    expect(await view.evaluate('document.querySelector("select").value')).toBe('/here');
-    expect(sent()).toHaveLength(1);
-  },
-);
+  await stage.host.open({ id, url: other });
+  await stage.loaded(other);
+  // As after a restart: what lies before the page is loaded anew.
+  await view.continueHistory(view.state.history);
+  await view.goToEntry(0);
+  await stage.loaded(here);
+  const read = 'document.querySelector("input").value';
+  await expect.poll(() => view.evaluate(read)).toBe(NOTE);
+  expect(await view.evaluate('document.querySelector("select").value')).toBe('/here');
+  expect(sent()).toHaveLength(1);
+});
 
 const TELLS = `oninput="draft = this.value; fetch('/typing', { method: 'POST' })"`;
 test('a tick that somebody makes just before they follow a link is there again when the page is loaded anew', async () => {
