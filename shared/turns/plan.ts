@@ -200,6 +200,8 @@ const Proposal = record({
   task_plan: maybe(v.custom<TaskPlan>(isRecord)),
   /** To the task that waits. */
   relationship: maybe(v.picklist(['new_task', 'continue_pending', 'related_request'])),
+  /** Nobody knows whether the plan takes the place of what waits. */
+  relationship_unknown: flag,
   /** The user does not want the task that waits any more. */
   refuses_pending: flag,
   /** Nor anything else that was proposed to them and not done yet. */

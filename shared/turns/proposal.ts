@@ -180,9 +180,9 @@ export const MAY_HAVE_RUN = 'An earlier attempt may have gone through. Check bef
 /** The note of a step that the person has done themselves. */
 export const DONE_BY_PERSON = 'You have pressed this on the page yourself, so it is not done again.';
 
-/** The note of a step that a message may have been meant to change which failed. */
+/** The note of a step that a message may have been meant to change which failed, or doesn't say so. */
 export const NOT_UNDERSTOOD =
-  'Not approved yet: your last message may change this, and could not be worked on. Approve it only if it is still right.';
+  'Not approved yet: your last message may have been meant to change this. Approve it only if it is still right.';
 
 /** How a task ends with a step that was not carried out. A no is a good end, and so is a press of the person's own. */
 export function endOfTask({ state, note }: Pick<ProposalStanding, 'state' | 'note'>) {

@@ -274,7 +274,9 @@ test.each<[string, Step, Step, Word, 'replaced' | 'stays' | 'asked']>([
     // Its answer holds, and without one nothing goes.
     expect(stoodBy(reply('continue_pending'), facts)).toMatchObject(goes);
     expect(stoodBy(reply('new_task'), facts)).toMatchObject(stays);
-    expect(stoodBy(reply(undefined), facts)).toMatchObject(stays);
+    // The runtime must know what nobody has ever said.
+    const guessed = { data: { ...stays.data, relationship_unknown: true } };
+    expect(stoodBy(reply(undefined), facts)).toMatchObject(word ? stays : guessed);
   }
 
   // Of several, just that one.

@@ -131,6 +131,8 @@ type Plan = Written<ReturnType<typeof planForm>> & {
   readonly isSecondMeeting?: boolean;
   /** Nor this: the model was asked whether the steps take the place of what waits. */
   readonly isSettled?: boolean;
+  /** Nor this: the model was asked that, and doesn't say. */
+  readonly isGuessed?: boolean;
 };
 type Step = NonNullable<Plan['steps']>[number];
 type Facts = Pick<AnyFacts, keyof AIOperationFacts<'planConversationTurn'>>;
@@ -817,6 +819,7 @@ function finishPlan(
       relationship,
       // What is not named goes on waiting.
       replaces: isOneOfSeveral(facts) ? (replaces ?? []) : undefined,
+      relationship_unknown: plan.isGuessed || undefined,
       ...refusal,
       saved_workflow_id: plan.saved_workflow_id,
       workflow_required: plan.workflow_required,
@@ -1482,6 +1485,7 @@ function doubtAbout(plan: Plan, steps: readonly Step[], facts: Facts): UnfitRepl
     ...plan,
     ...(isOneOfSeveral(facts) ? { replaces: [] } : { relationship: 'new_task' }),
     isSettled: true,
+    isGuessed: !isTold,
   };
   return new UnfitReply(
     `${isOneOfSeveral(facts) ? 'replaces' : 'relationship'} ${fault}. ${question} ${how}`,

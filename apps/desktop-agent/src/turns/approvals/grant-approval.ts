@@ -159,9 +159,9 @@ async function runApproval(
     const end = hasMetError
       ? `${subject.what}: the app answered with an error, so it was probably not done.`
       : `Done: ${subject.what}.`;
-    return stoppedAfter(end, actionOf(approval), isOnlyRead() ? NOT_FINISHED : rest());
+    return { message: `${end} I stopped after that.`, rest: isOnlyRead() ? NOT_FINISHED : rest() };
   };
-  const confirmed = () => (isConfirmed ? stopped() : null);
+  const confirmed = () => (isConfirmed ? stoppedAfter(stopped(), actionOf(approval)) : null);
   const owned = { registry, threadId, turnId, id, rootDir, privateSession, confirmed, rest };
   const execution = await runOwnedExecution(owned, () =>
     withPersonalAgentAIContext(personalAgent?.profile, () =>
@@ -170,7 +170,7 @@ async function runApproval(
         isConfirmed ||= isSure;
         hasMetError ||= given === ANSWERED_WITH_ERROR;
         const kept = redactTaskText(given, threadId);
-        if (isConfirmed) void services.proposals.confirm(approvalToken, stopped().message, kept);
+        if (isConfirmed) void services.proposals.confirm(approvalToken, { ...stopped(), given: kept });
         onDone(next, isSure);
       }),
     ),
@@ -231,8 +231,8 @@ async function saveAsResult(
 
 const isOpen = ({ result }: TaskHistoryEntry) => isOneOf(result?.status, ['working', 'needs_input']);
 
-function stoppedAfter(end: string, action: ActionName, rest: string) {
-  const message = [`${end} I stopped after that.`, rest].filter(Boolean).join('\n\n');
+function stoppedAfter({ message: done, rest }: { message: string; rest: string }, action: ActionName) {
+  const message = [done, rest].filter(Boolean).join('\n\n');
   return { ok: true, action, message, presentation: 'conversation' } satisfies TaskExecution;
 }
 

@@ -22,7 +22,7 @@ export interface Proposal {
   isRefused?: boolean;
   /** What to tell if the process ends now: the step is done, and its task goes on. */
   confirmed?: string;
-  /** The same of a step under way of which nobody knows: what of its task was to follow. */
+  /** What to tell then of that which was to follow on the step under way. */
   rest?: string;
   /** What the person's latest message took up of what they were changing in it. */
   heardDraft?: ProposalDraft;

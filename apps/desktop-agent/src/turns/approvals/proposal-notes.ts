@@ -1,6 +1,7 @@
 import { DONE_BY_PERSON, type ProposalStanding, type ProposalState } from '#shared/turns/proposal.ts';
 import { unknownOutcomeNote } from '../../execution/failure.ts';
 import { restNote } from '../core/steps/run-task-plan.ts';
+import type { Proposal } from './proposal-file.ts';
 import type { ProposedStep } from './proposed-step.ts';
 import type { PageAfterRefusal } from './void-approvals.ts';
 
@@ -43,6 +44,13 @@ const NOTES: Readonly<Record<Exclude<ProposalState, 'waits'>, (proposal: Told) =
 /** What did not follow on a step of which nobody knows what became. Within an app it has no names yet. */
 export const notBegunNote = ({ taskPlanContinuation, providerPlan }: Partial<ProposedStep['plans']> = {}) =>
   restNote(taskPlanContinuation) || (providerPlan ? 'Nothing was begun after it.' : '');
+
+/** Tells of a step that nobody was shown, as the process ended first. It was not done, nor was anything after it. */
+export function unshownNote({ step, standing: { subject } }: Pick<Proposal, 'step' | 'standing'>): string {
+  const task = step?.plans.taskPlanContinuation;
+  const note = task && restNote({ ...task, pendingStep: null });
+  return note || `The rest of this task was not done: ${subject.what}. Ask again for what you still want.`;
+}
 
 const PAGE_HAS_NOTED =
   'The page may still send this with what you save there next. Reload the page to prevent that.';

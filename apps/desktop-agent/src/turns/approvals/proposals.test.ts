@@ -3,8 +3,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
 import { beforeEach, expect, onTestFinished, test } from 'vitest';
-
 import type { SandboxBrowserPlan } from '#shared/browser/plan.ts';
+import type { JsonRecord } from '#shared/checks.ts';
 import type { ProviderPlan } from '#shared/providers/plan.ts';
 import type { PendingTask } from '#shared/turns/execution.ts';
 import type { TaskHistoryEntry } from '#shared/turns/history.ts';
@@ -97,7 +97,7 @@ test('a step that was confirmed before the process ended is told as done, and is
   const before = start();
   const { approvalToken } = (await before.propose(testStep('Add tea'))).standing;
   await before.take(approvalToken);
-  await before.confirm(approvalToken, 'Done: Add tea.');
+  await before.confirm(approvalToken, { message: 'Done: Add tea.' });
 
   const proposals = start();
   expect(await proposals.take(approvalToken)).toBeNull();
@@ -107,6 +107,30 @@ test('a step that was confirmed before the process ended is told as done, and is
   expect(settled[0] && withSettledProposal(entry, settled[0])?.result).toMatchObject({
     ...{ ok: true, status: 'completed', assistantMessage: 'Done: Add tea.' },
   });
+});
+
+test('the next step of a task that nobody was shown before the process ended is told as not done, and waits no more', async () => {
+  const before = start();
+  const steps = [
+    { id: 'file', capability: 'create_workspace_file', input: { path: 'a.txt' } },
+    { id: 'mail', capability: 'send_email', input: { subject: 'Star' } },
+  ];
+  const taskAt = (id: string, outputs: JsonRecord) =>
+    parsePlannedTask({ taskPlan: { steps }, outputs, pendingStep: { id } });
+  const file = testStep('Create a.txt', { plans: { taskPlanContinuation: taskAt('file', {}) } });
+  const taskPlanContinuation = taskAt('mail', { file: { message: 'Created a.txt.' } });
+  const mail = testStep('Mail Bob', { plans: { taskPlanContinuation }, hasEarlierSteps: true });
+  const { approvalToken } = (await before.propose(file)).standing;
+  await before.take(approvalToken);
+  const rest = 'The rest may not have been done.';
+  await before.confirm(approvalToken, { message: 'Done: Create a.txt.', rest });
+  await before.propose(mail);
+
+  const proposals = start();
+  expect((await proposals.standings('thread-1')).map(({ state }) => state)).toEqual(['done', 'expired']);
+  expect(settled.at(-1)?.note).toMatch(/^Done: Create a\.txt\.\n\n.*was not done: Send email “Star”\./s);
+  expect(settled.at(-1)?.note).not.toContain('may not');
+  expect(await proposals.readPendingTask('thread-1')).toBeNull();
 });
 
 test('a step that cannot be written down as under way still waits, and says why', async () => {
@@ -189,8 +213,11 @@ test('a step says that a message failed which may change it, until one is unders
   // Whoever runs a turn ends it in any case.
   again.end(false);
   expect(await notes()).toEqual([null, null]);
-  proposals.hear('thread-1', 'At noon').end(false);
-  expect(await notes()).toEqual([NOT_UNDERSTOOD, NOT_UNDERSTOOD]);
+  const vague = proposals.hear('thread-1', 'At noon', { turnId: 'turn-0002' });
+  await proposals.propose(testStep('Mail Ann', { turnId: 'turn-0002' }));
+  vague.end(false);
+  // What came of the message itself is as it says.
+  expect(await notes()).toEqual([NOT_UNDERSTOOD, NOT_UNDERSTOOD, null]);
 });
 
 test.each([

@@ -23,7 +23,7 @@ import { validateThreadId } from '../thread/thread-id.ts';
 import type { SignInTask } from '../thread/thread-state.ts';
 import { taskWithDraft } from './edited-invitation.ts';
 import { type Proposal, proposalFile, storedThread, type ThreadProposals } from './proposal-file.ts';
-import { notBegunNote, proposalNote } from './proposal-notes.ts';
+import { notBegunNote, proposalNote, unshownNote } from './proposal-notes.ts';
 import type { ProposedStep } from './proposed-step.ts';
 import { createReplies, type Reply } from './replies.ts';
 import { undoRefusedApproval } from './void-approvals.ts';
@@ -58,7 +58,7 @@ export interface Proposals {
    * Notes that a message of the person begins to be worked on. It may change what waits, so an approval waits for it.
    * `wasExpected`: it is one of those that a window keeps back, or that are on their way.
    */
-  hear(threadId: string, message: string, wasExpected?: boolean): HeardReply;
+  hear(threadId: string, message: string, from?: HeardFrom): HeardReply;
   /**
    * Whether the person has pressed "Approve" for this very step while their message was being understood. What they
    * approved is done once, and then whatever else the message asks for.
@@ -84,7 +84,7 @@ export interface Proposals {
    */
   takeUpDraft(threadId: string, task: PendingTask, changed?: PendingTask): Promise<PendingTask>;
   /** Writes down that a step under way is done, with what to tell should the process end before its task does. */
-  confirm(approvalToken: string, message: string, given?: string): Promise<void>;
+  confirm(approvalToken: string, done: { message: string; rest?: string; given?: string }): Promise<void>;
   /** Ends what was taken. */
   finish(approvalToken: string, state: 'done' | 'failed' | 'unknown'): Promise<void>;
   /** Lets a step be approved again, because nothing has come of it, and says why. */
@@ -130,6 +130,13 @@ export interface Proposals {
   resetThread(threadId: string): Promise<void>;
   /** Forgets every thread, also on the disk. */
   clear(): Promise<void>;
+}
+
+interface HeardFrom {
+  /** Whether a window has told of it before. */
+  readonly wasExpected?: boolean;
+  /** The turn that works on it. What that puts before the person is no answer to an older wish. */
+  readonly turnId?: string;
 }
 
 interface HeardReply extends Reply {
@@ -210,6 +217,12 @@ export function createProposals(options: ProposalsOptions): Proposals {
     threads.set(threadId, thread);
     const refused = kept.filter(({ isRefused }) => isRefused);
     for (const proposal of refused) await end(proposal, 'refused', settled);
+    for (const proposal of kept) {
+      const next = proposal.standing.state === 'runs' && kept.find((one) => followsOn(one, proposal));
+      if (!next) continue;
+      proposal.rest = unshownNote(next);
+      await end(next, 'expired', settled);
+    }
     // The next message must not go on with what has perhaps happened, or was refused.
     if (refused.length > 0 || kept.some(({ standing }) => standing.state === 'runs')) {
       thread.pendingTask = proposedTasksOf(thread).at(-1) ?? null;
@@ -367,9 +380,13 @@ export function createProposals(options: ProposalsOptions): Proposals {
   }
 
   /** Tells beside the steps that a message may change whether it has failed: they would look as if they were changed. */
-  function noteReply(threadId: string, tasks: readonly PendingTask[] | undefined, isDone: boolean): void {
+  function noteReply(
+    threadId: string,
+    { tasks, turnId, isDone }: { tasks?: readonly PendingTask[]; turnId?: string; isDone: boolean },
+  ): void {
     for (const proposal of threads.get(threadId)?.proposals.filter(isWaiting) ?? []) {
-      const mayChange = !tasks || tasks.some((task) => belongsTo(task)(proposal));
+      const isItsOwn = turnId !== undefined && proposal.standing.turnId === turnId;
+      const mayChange = !isItsOwn && (!tasks || tasks.some((task) => belongsTo(task)(proposal)));
       if (!isDone && mayChange) say(proposal, NOT_UNDERSTOOD);
       else if (isDone && proposal.standing.note === NOT_UNDERSTOOD) say(proposal, null);
     }
@@ -420,8 +437,8 @@ export function createProposals(options: ProposalsOptions): Proposals {
     const { hasEarlierSteps, subject } = standing;
     const told = { step, hasEarlierSteps, isOneOfSeveral: isOneOfSeveral(proposal) };
     const note = proposalNote(state, { ...told, where: subject.where, rest: proposal.rest });
-    const isBrokenOff = state === 'done' && proposal.confirmed;
-    proposal.standing = { ...standing, state, settledAt, note: isBrokenOff || note };
+    const brokenOff = state === 'done' && [proposal.confirmed, proposal.rest].filter(Boolean).join('\n\n');
+    proposal.standing = { ...standing, state, settledAt, note: brokenOff || note };
     proposal.step = null;
     delete proposal.confirmed;
     delete proposal.isRefused;
@@ -502,7 +519,7 @@ export function createProposals(options: ProposalsOptions): Proposals {
 
     isAllHeard: replies.leaveAll,
 
-    hear(threadId, message, wasExpected = true) {
+    hear(threadId, message, { wasExpected = true, turnId } = {}) {
       const { isAbout, end: endReply, leaveEarlier } = replies.begin(threadId, wasExpected);
       let changed: readonly PendingTask[] | undefined;
       let isOver = false;
@@ -519,7 +536,7 @@ export function createProposals(options: ProposalsOptions): Proposals {
         end(isDone) {
           endReply(isDone);
           forgetNotHeard(threadId);
-          if (!isOver) noteReply(threadId, changed, isDone);
+          if (!isOver) noteReply(threadId, { tasks: changed, turnId, isDone });
           isOver = true;
         },
       };
@@ -577,10 +594,10 @@ export function createProposals(options: ProposalsOptions): Proposals {
       return pendingTask;
     },
 
-    async confirm(approvalToken, message, given) {
+    async confirm(approvalToken, { message, rest = '', given }) {
       const proposal = await find(approvalToken);
       if (proposal?.standing.state !== 'runs') return;
-      proposal.confirmed = message;
+      Object.assign(proposal, { confirmed: message, rest });
       if (given) proposal.standing = { ...proposal.standing, given };
       await save(proposal.standing.threadId).catch(logFailure);
     },
@@ -742,6 +759,13 @@ const seenText = ({ plans }: ProposedStep) =>
   textOf(plans.approvedStep?.parameters.content)
     .replace(/[ \t]+$/gm, '')
     .trim();
+
+/**
+ * Whether a step came after another one of its task, which has not ended. Nobody has seen it then: it is shown with what
+ * came of that.
+ */
+const followsOn = ({ standing: next }: Proposal, { standing: underWay }: Proposal) =>
+  next.state === 'waits' && next.hasEarlierSteps && next.turnId === underWay.turnId;
 
 function isWaiting(proposal: Proposal): proposal is WaitingProposal {
   return proposal.standing.state === 'waits' && proposal.step !== null;

@@ -320,6 +320,18 @@ test('an approval waits until the next message is understood, and is asked for a
     body: { ok: false, proposal: { state: 'waits', note: expect.stringContaining('Not approved') } },
   });
   expect(await written()).toEqual(['list.txt']);
+
+  // Planned as one more, but nobody has said that the first is still wanted.
+  service.reply('planConversationTurn', async () => {
+    press = await pressMeanwhile(runtime, threadId, second.approvalToken);
+    const task = { path: 'eggs.txt', content: '12 eggs' };
+    const details = { relationship_unknown: true };
+    const data = conversationPlan({ status: 'ready', action: 'create_workspace_file', task, details });
+    return { result: { ok: true, data } };
+  });
+  await post('/api/agent-turn', { threadId, message: '12 eggs' });
+  expect(await press?.answered).toMatchObject({ body: { ok: false, proposal: { state: 'waits' } } });
+  expect(await written()).toEqual(['list.txt']);
   expect(await approve(second.asked)).toMatchObject({ ok: true });
 });
 

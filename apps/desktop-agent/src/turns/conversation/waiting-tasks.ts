@@ -33,7 +33,10 @@ interface MessageFiles {
   readonly waiting: Waiting;
 }
 
-type Meaning = Pick<PlannedTurn, 'relationship' | 'refuses_pending' | 'refuses_all' | 'refuses' | 'replaces'>;
+type Meaning = Pick<
+  PlannedTurn,
+  'relationship' | 'relationship_unknown' | 'refuses_pending' | 'refuses_all' | 'refuses' | 'replaces'
+>;
 
 export function listWaitingTasks(
   pendingTask: PendingTask | null,
@@ -149,9 +152,11 @@ export function refusedTasks(waiting: Waiting, planned: Meaning | undefined): Wa
   return named(waiting, planned.refuses) ?? newest(waiting);
 }
 
-/** Whether nobody knows which of several the person means. Nothing may be done then that they approved meanwhile. */
+/** Whether nobody knows what the person changes or which of several they mean. Nothing may be done then that they approved meanwhile. */
 export function isUnclear(waiting: Waiting, planned: Meaning | undefined): boolean {
-  if (waiting.length === newest(waiting).length || !planned || planned.refuses_all) return false;
+  if (!planned || planned.refuses_all) return false;
+  if (planned.relationship_unknown) return waiting.length > 0;
+  if (waiting.length === newest(waiting).length) return false;
   return (
     (planned.refuses_pending === true && !named(waiting, planned.refuses)) ||
     (planned.relationship === 'continue_pending' && !named(waiting, planned.replaces))

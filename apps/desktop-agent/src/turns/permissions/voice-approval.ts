@@ -41,7 +41,7 @@ export async function voiceApprovalDecision(
   if (!isFilledText(proposal)) return expired();
 
   // Nobody approves by a press what these words may change or refuse.
-  const reply = proposals.hear(threadId, transcript, false);
+  const reply = proposals.hear(threadId, transcript, { wasExpected: false });
   let understood: VoiceDecision = 'unclear';
   try {
     const meaning = await interpret({ message: transcript.trim(), proposal }).catch(() => ({}));

@@ -42,7 +42,7 @@ export function createTurnSupervisor(services: RuntimeServices): SuperviseTurn {
     const surfaceId = entrySurface ?? DEFAULT_ENTRY_SURFACE;
     const { entry, created } = agentTurnExecutions.start(threadId, turnId, surfaceId);
     if (!created) return { running: agentTurnExecutions.snapshot(threadId, turnId) };
-    const reply = services.proposals.hear(threadId, message);
+    const reply = services.proposals.hear(threadId, message, { turnId });
     const { isFree, leave } = takePlace(call.request);
     try {
       // Who is stopped meanwhile need not wait any longer.
