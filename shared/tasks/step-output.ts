@@ -14,6 +14,8 @@ export interface StepOutput {
   /** What was found out, or was done. */
   readonly message?: string;
   readonly answer?: string;
+  /** What the person has to know of the answer, wherever that goes. */
+  readonly remark?: string;
   readonly url?: string;
   readonly title?: string;
   readonly sources?: readonly unknown[];

@@ -122,6 +122,8 @@ export interface EvidenceCache {
   extractedData?: unknown;
   /** Some of the gathered context was cut. */
   contextPartial?: boolean;
+  /** Its text was. */
+  textPartial?: boolean;
   capturedAt?: string;
   workflowId?: string;
   originalCommand?: string;

@@ -24,6 +24,8 @@ const answer = record({
   ),
   data: record({
     answer: text,
+    /** What the person has to know of an answer that goes on to another step. It is no part of that. */
+    remark: maybe(v.string(), ''),
     needs_input: flag,
     needs_browser: flag,
     needs_research: flag,

@@ -9,6 +9,7 @@ interface PageSnapshot {
 
 interface AskPageEvidence {
   readonly visibleText?: unknown;
+  readonly textPartial?: unknown;
   readonly sections?: unknown;
   readonly contextPartial?: unknown;
 }
@@ -23,7 +24,8 @@ export function compactPageSnapshot<Snapshot extends PageSnapshot>(
     const text = (evidence as JsonRecord)[field];
     return typeof text === 'string' && text.length > longest ? [[field, text.slice(0, longest)]] : [];
   });
-  return { ...evidence, ...Object.fromEntries(cut), ...(cut.length > 0 && { contextPartial: true }) };
+  const isCut = cut.length > 0 && { contextPartial: true, textPartial: true };
+  return { ...evidence, ...Object.fromEntries(cut), ...isCut };
 }
 
 /** The text and structure of a page that the user asks about. Sections are kept in order until they are too much. */
@@ -42,14 +44,13 @@ export function compactAskPageEvidence<Evidence extends AskPageEvidence>(
     sections.push(compact);
   }
 
+  const isTextCut = visibleText.length > limits.textChars;
   return {
     ...evidence,
     visibleText: visibleText.slice(0, limits.textChars),
     sections,
-    contextPartial:
-      evidence.contextPartial === true ||
-      visibleText.length > limits.textChars ||
-      sections.length < all.length,
+    contextPartial: evidence.contextPartial === true || isTextCut || sections.length < all.length,
+    ...(isTextCut && { textPartial: true }),
   };
 }
 

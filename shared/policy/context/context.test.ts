@@ -173,6 +173,7 @@ test('marks a page snapshot as partial when it was cut, and leaves an old mark',
     visibleText: 'lon',
     pageContent: 7,
     contextPartial: true,
+    textPartial: true,
   });
   expect(compactPageSnapshot({ visibleText: 'ok' }, limits)).toStrictEqual({ visibleText: 'ok' });
   expect(compactPageSnapshot({ contextPartial: true }, limits)).toStrictEqual({ contextPartial: true });

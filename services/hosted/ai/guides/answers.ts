@@ -409,11 +409,11 @@ export function answerFromPlan(facts: AnyFacts): OperationResult | null {
 }
 
 /**
- * Whether an answer may come from the page. The weather of today is not told by one that has no word of the
+ * Whether an answer may come from what was read. The weather of today is not told by one that has no word of the
  * answer.
  */
-function mayStandIn({ pageEvidence, message }: Facts, answer: string): boolean {
-  const [told, asked, page] = [answer, textOf(message), JSON.stringify(pageEvidence)].map(
+function mayStandIn(source: unknown, { message }: Facts, answer: string): boolean {
+  const [told, asked, page] = [answer, textOf(message), JSON.stringify(source)].map(
     (text) => new Set(text.toLowerCase().match(/\p{L}{5,}|\p{N}{2,}/gu)),
   ) as [Set<string>, Set<string>, Set<string>];
   const own = told.difference(asked);
@@ -448,19 +448,27 @@ function finishAnswer(written: Written<typeof answerForm>, facts: Facts) {
         : hasDoneBefore(facts)
           ? NOTHING_MORE_DONE
           : ONLY_WRITTEN;
-  const isFromPage = Boolean(facts.pageEvidence) && (sources.length > 0 || mayStandIn(facts, said));
+  const isFromPage =
+    Boolean(facts.pageEvidence) && (sources.length > 0 || mayStandIn(facts.pageEvidence, facts, said));
   const isUnseen = !isFromPage && tellsUnseen(said, textOf(facts.message));
+  // A file that was attached earlier has nothing to do with every answer.
+  const partRead =
+    facts.partRead &&
+    (facts.partRead !== 'attachments' || mayStandIn(facts.attachments, facts, said)) &&
+    PART_READ[facts.partRead];
   const remarks = [
     !isTold &&
       (claimsDeed(said, facts, isRefused === true)
         ? nothingDone
         : isUnchanged && !isRefused && STILL_AS_SHOWN),
     isUnseen && (facts.pageEvidence ? NOT_ON_PAGE : NOT_SEEN),
-    facts.isPagePart && PART_READ,
+    isAlone && partRead,
   ].filter(Boolean);
   const answer = isAlone ? [said, ...remarks].join('\n\n') : said;
   const data = {
     answer,
+    // A text that goes on to another step stays as it is, and the person reads this beside that.
+    ...(!isAlone && partRead && { remark: partRead }),
     needs_input,
     needs_browser,
     needs_research: false,

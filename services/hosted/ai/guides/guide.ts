@@ -6,10 +6,13 @@ import type { OperationResult } from '../operation.ts';
 import type { Form } from './form.ts';
 
 /**
- * What an operation is told, with the jobs that this service has read from public lists, and whether the model has seen
- * only a part of the page.
+ * What an operation is told, with the jobs that this service has read from public lists, and the fact of which the model
+ * has seen only a part.
  */
-export type Facts = AnyFacts & { readonly listings?: unknown; readonly isPagePart?: boolean };
+export type Facts = AnyFacts & { readonly listings?: unknown; readonly partRead?: PartRead };
+
+/** What an answer may rest on that can be too long for a model. */
+export type PartRead = 'pageEvidence' | 'attachments' | 'taskEvidence' | 'evidenceCache';
 
 /** What guides show to a model: what the operation is told, or what `show` makes of it. */
 type ShownFact =

@@ -1,5 +1,6 @@
 // What is said in italics below an answer. It is no part of that: whoever saves or sends the answer wants it without.
 import { STILL_AS_SHOWN } from '#shared/turns/proposal.ts';
+import type { PartRead } from './guide.ts';
 
 /** What is said behind a promise to do something later. It wouldn't help to ask again. */
 export const NOTHING_LATER =
@@ -16,8 +17,16 @@ export const NOT_SEEN = '*I have not looked this up anywhere, so it may be wrong
 export const NOT_ON_PAGE =
   '*The open page does not seem to say this, and I have not looked it up elsewhere, so it may be wrong.*';
 
-/** What is said when the model has read only a part of a page. Not every model says so by itself. */
-export const PART_READ = '*This page is too long for the language model: it has read only a part of it.*';
+const tooLong = (what: string) =>
+  `*${what} is too long for the language model: it has read only a part of it.*`;
+
+/** What is said when the model has read only a part of what it was asked about. Not every model says so by itself. */
+export const PART_READ: Readonly<Record<PartRead, string>> = {
+  pageEvidence: tooLong('This page'),
+  attachments: tooLong('The attached file'),
+  taskEvidence: tooLong('What was read for this'),
+  evidenceCache: tooLong('What was read for this'),
+};
 
 /** What is said of a text that was only written here. The person would look for it in vain. */
 export const ONLY_WRITTEN =
@@ -42,7 +51,7 @@ const REMARKS = [
   NOTHING_MORE_DONE,
   NOT_SEEN,
   NOT_ON_PAGE,
-  PART_READ,
+  ...Object.values(PART_READ),
   ONLY_WRITTEN,
   NOTHING_INSTEAD,
   ONLY_READ,
@@ -50,8 +59,14 @@ const REMARKS = [
   STOPPED,
 ];
 
-/** The answer itself. */
-export function withoutRemarks(answer: string): string {
-  const remark = REMARKS.find((one) => answer.trimEnd().endsWith(one));
-  return remark ? withoutRemarks(answer.trimEnd().slice(0, -remark.length)) : answer;
+/** One of them as a paragraph, also where it was copied as plain text. */
+const REMARK = new RegExp(
+  `(?:^|\\n)\\s*[*_]*(?:${REMARKS.map((remark) => RegExp.escape(remark.replace(/^\*|\*$/g, ''))).join('|')})[*_]*[ \\t]*(?=\\n|$)`,
+  'g',
+);
+
+/** The text itself. A model sees these below its earlier answers and copies them, into files and where they are false. */
+export function withoutRemarks(text: string): string {
+  const own = text.replace(REMARK, '');
+  return own === text ? text : own.trim();
 }

@@ -592,6 +592,32 @@ test.each<[string, Behaviour, Partial<ModelSettings>, number]>([
   expect(asked).toHaveLength(soFar + 1);
 });
 
+const short = { visibleText: 'Three lamps.' };
+const long = 'Every room is on another floor.\n'.repeat(400);
+test.each<[string, JsonRecord, string]>([
+  ['a long page', { pageEvidence: { visibleText: long } }, 'This page is too long'],
+  ['a page that came cut', { pageEvidence: { ...short, textPartial: true } }, 'This page is too long'],
+  ['a long file', { attachments: [{ filename: 'a.txt', text: long }] }, 'The attached file is too long'],
+  ['a short page', { pageEvidence: short }, ''],
+])('says once what it has read only in part: %s', async (_, facts, remark) => {
+  // As it saw it below its last answer.
+  const copied =
+    'Three lamps.\n\n*This page is too long for the language model: it has read only a part of it.*';
+  const { ask } = await openModel([says(copied)], { contextTokens: CONTEXT });
+  const told = expect.stringMatching(
+    remark ? new RegExp(`^Three lamps\\.\\n\\n\\*${remark}[^*]+\\*$`) : /^Three lamps\.$/,
+  );
+  const message = 'How many lamps are there?';
+  expect(await ask('answerWithOpenAI', { message, ...facts })).toMatchObject({
+    result: { data: { answer: told } },
+  });
+
+  // What goes into a file stays as it is, and the person reads the remark beside it.
+  const { result } = await ask('answerWithOpenAI', { message, ...facts, hasDependentSteps: true });
+  const { answer, remark: beside = '' } = membersOf(membersOf(result).data);
+  expect([answer, beside]).toEqual(['Three lamps.', expect.stringContaining(remark)]);
+});
+
 test('shows a long answer as far as it goes when the model ran out of room', async () => {
   const { ask, asked } = await openModel([says('The tides rise and fall. '.repeat(40), 'length')]);
   expect(await ask('answerWithOpenAI', { message: 'Explain tides.' })).toMatchObject({

@@ -3,10 +3,10 @@ import { isRecord, type JsonRecord, membersOf, withoutAbsent } from '#shared/che
 import { brokenOff } from '#shared/text/growing-markdown.ts';
 import { answerFromPlan } from '../guides/answers.ts';
 import type { Form } from '../guides/form.ts';
-import { type OperationGuide, UnfitReply } from '../guides/guide.ts';
+import { type OperationGuide, type PartRead, UnfitReply } from '../guides/guide.ts';
 import { guideFor } from '../guides/guides.ts';
 import { withQuotedTexts } from '../guides/quoted-texts.ts';
-import { BROKE_OFF, STOPPED } from '../guides/remarks.ts';
+import { BROKE_OFF, STOPPED, withoutRemarks } from '../guides/remarks.ts';
 import type { AnswerOperation, OperationReply, OperationResult } from '../operation.ts';
 import {
   BrokenReply,
@@ -23,7 +23,7 @@ import {
 import { type ContextSize, createContextSize } from './context-size.ts';
 import { recordsIn } from './find-json.ts';
 import { nameIn, restOf } from './fit-form.ts';
-import { gatherMaterial, type Material, promptMessages } from './prompt.ts';
+import { gatherMaterial, type Material, mapMembers, promptMessages } from './prompt.ts';
 import { readReply, textToShow, withoutThoughts } from './read-reply.ts';
 import { shorten } from './shorten.ts';
 import { checkScript } from './strange-script.ts';
@@ -175,14 +175,15 @@ async function answer(
     reply: Written,
     complete = (written: JsonRecord) => written,
   ): OperationResult | UnfitReply {
-    const { text, isCutOff, isPagePart, note = BROKE_OFF } = reply;
+    const { text, isCutOff, partRead, note = BROKE_OFF } = reply;
     if (isCutOff && !mayEndEarly(reply)) {
       return new UnfitReply('It was cut off, because it is too long. Use fewer words.');
     }
     return attempt(() => {
-      const written = complete(readReply(guide, isCutOff ? endedEarly(text, note) : text, facts));
+      const said = readReply(guide, isCutOff ? endedEarly(text, note) : text, facts);
+      const written = mapMembers(complete(said), (value) => withoutCopiedRemarks(value, isCutOff && note));
       checkScript(written, known);
-      const told = isPagePart ? { ...facts, isPagePart } : facts;
+      const told = partRead ? { ...facts, partRead } : facts;
       return guide.finish(guide.mayQuote ? withQuotedTexts(written, facts) : written, told);
     });
   }
@@ -225,6 +226,15 @@ function endedEarly(text: string, note: string): string {
   return text.includes('<notes>') ? text : `${brokenOff(textToShow(said) || said)}\n\n${note}`;
 }
 
+/** What the model wrote itself. The note that was put below it for a reason stays. */
+function withoutCopiedRemarks(value: unknown, note: string | false | undefined): unknown {
+  if (Array.isArray(value)) return value.map((item) => withoutCopiedRemarks(item, note));
+  if (isRecord(value)) return mapMembers(value, (member) => withoutCopiedRemarks(member, note));
+  if (typeof value !== 'string') return value;
+  if (!note || !value.endsWith(note)) return withoutRemarks(value);
+  return `${withoutRemarks(value.slice(0, -note.length)).trimEnd()}\n\n${note}`;
+}
+
 interface Written extends ModelReply {
   /** Tells the person why the text ends where it does. */
   readonly note?: string;
@@ -256,14 +266,25 @@ function addUsage(first: ChatReply['usage'], second: ChatReply['usage']): ChatRe
 }
 
 interface ModelReply extends ChatReply {
-  /** The page that is asked about was too long for the model, which has seen only a part of it. */
-  readonly isPagePart?: boolean;
+  /** What was too long for the model, which has seen only a part of it. */
+  readonly partRead?: PartRead;
 }
 
 /** Asks the model about one operation, with these turns after the prompt. */
 type Ask = (later: readonly ChatMessage[]) => Promise<ModelReply>;
 
-const pageIn = ({ facts }: Material) => membersOf(facts.pageEvidence).visibleText;
+/** Of what the person asks about, what the model sees only in part. A page may have come so. */
+function partReadOf(shown: Material, whole: Material): PartRead | undefined {
+  const textIn = ({ facts }: Material, name: PartRead) => {
+    const { visibleText, textPartial } = membersOf(facts[name]);
+    return textPartial === true ? null : JSON.stringify(visibleText ?? facts[name]);
+  };
+  return ANSWERED_FROM.find(
+    (name) => textIn(shown, name) !== textIn(whole, name) || textIn(whole, name) === null,
+  );
+}
+
+const ANSWERED_FROM = ['pageEvidence', 'attachments', 'taskEvidence', 'evidenceCache'] as const;
 
 interface AskedModel {
   readonly model: ChatModel;
@@ -284,8 +305,8 @@ function createAsker({ model, contextSize, ...listener }: AskedModel, whole: Mat
       material = fitting(material, later);
       const messages = [...promptMessages(material), ...later];
       try {
-        const isPagePart = pageIn(material) !== pageIn(whole);
-        const reply = { ...(await model({ messages, schema, ...listener })), isPagePart };
+        const partRead = partReadOf(material, whole);
+        const reply = { ...(await model({ messages, schema, ...listener })), partRead };
         // Once: the server may have another reason to end its answers early.
         if (met !== undefined || listener.enough.aborted) return reply;
         met = contextSize.sizeMetBy(messages, reply);

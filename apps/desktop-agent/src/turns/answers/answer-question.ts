@@ -183,7 +183,10 @@ function toExecution(reply: Answer): TaskExecution {
   const unverified = unverifiedTaskAnswer(reply);
   if (unverified) return { ...answered, ...unverified, ok: false };
   const message = data.answer.trim();
-  if (ok && message) return { ...answered, ok: true, message, output: { answer: message } };
+  if (ok && message) {
+    const { remark } = data;
+    return { ...answered, ok: true, message, output: { answer: message, ...(remark && { remark }) } };
+  }
   return { ...answered, ok: false, reason: 'answer_unavailable', retryable: true, message: NO_ANSWER };
 }
 

@@ -34,9 +34,10 @@ export function completedTaskPlanPresentation(
 ): TaskPlanPresentation {
   const outputsOf = (chosen: TaskPlan['steps']) => chosen.map(({ id }) => outputs[id]).filter(Boolean);
   const lastOutputs = outputsOf(lastSteps(steps));
+  const found = [textsOf(lastOutputs), ...remarksIn(outputs)].filter(Boolean).join('\n\n');
   const message =
     textOf(readStepOutput(finalAnswer).message) ||
-    textsOf(lastOutputs) ||
+    found ||
     `Completed all ${steps.length} planned steps with verified results.`;
 
   const written = outputsOf(steps.filter(({ approvalRequired }) => approvalRequired));
@@ -53,15 +54,21 @@ export function completedTaskPlanPresentation(
 
 /** What a task that stops has found out and done for the user, as far as they have not been told yet. */
 export function foundText({ steps }: Pick<TaskPlan, 'steps'>, outputs: JsonRecord): string {
-  return textsOf(foundBy(steps).map(({ id }) => outputs[id]));
+  return [textsOf(foundBy(steps).map(({ id }) => outputs[id])), ...remarksIn(outputs)]
+    .filter(Boolean)
+    .join('\n\n');
 }
+
+/** What the person has to know of texts that went into a file or a mail. */
+const remarksIn = (outputs: JsonRecord) =>
+  new Set(Object.values(outputs).flatMap((output) => textOf(readStepOutput(output).remark) || []));
 
 /** The outputs once their `foundText` was told, with the picture. */
 export function withFoundTold({ steps }: Pick<TaskPlan, 'steps'>, outputs: JsonRecord): JsonRecord {
   const found = foundBy(steps).map(({ id }) => id);
   const told = Object.entries(outputs).map(([id, output]) => {
     if (!isRecord(output)) return [id, output];
-    const { generatedImage: _shown, ...rest } = output;
+    const { generatedImage: _shown, remark: _told, ...rest } = output;
     return [id, { ...rest, ...(found.includes(id) && { isTold: true }) }];
   });
   return Object.fromEntries(told);

@@ -247,10 +247,12 @@ test('a longer task stops where it needs leave, and goes on from there', async (
       step('tell', 'direct_answer', { description: 'Say what was noted' }, ['ask', 'save']),
     ),
   );
-  service.reply('answerWithOpenAI', answer('It rains.'), answer('I noted that it rains.'));
+  const remark = 'Only a part of the report was read.';
+  service.reply('answerWithOpenAI', answer('It rains.', { remark }), answer('I noted that it rains.'));
   const asked = await say('Note the weather');
   expect(asked).toMatchObject({
     status: 'needs_input',
+    assistantMessage: expect.stringContaining(remark),
     pendingTask: { action: 'task_plan', pendingStep: { id: 'save', task: { content: 'It rains.' } } },
     execution: { reason: 'permission_required', taskPlanContinuation: { outputs: { ask: {} } } },
   });
