@@ -68,8 +68,9 @@ const SAID = new RegExp(
 );
 /** "localhost:8080", "PORT=5432", "near 80331 Munich" */
 const BEFORE_PLACE = /(?:localhost|\.\w+|\d):$|\w=$|(?<!\p{L})near $/iu;
-/** "Log in to shop24", and in the title of a page "Sign in | Shop24", but not "Log in: ada | Kettle24" */
-const BEFORE_SITE = /(?<!\p{L})(?:log|sign)[ -]?(?:in|on)?[ -]?(?:to|at)[ \t]+(?:(?:the|my)[ \t]+)?$/iu;
+/** "Log in to shop24", "ssh to build-server2", and in the title of a page "Sign in | Shop24", but not "Log in: ada | Kettle24" */
+const BEFORE_SITE =
+  /(?<!\p{L})(?:(?:log|sign)[ -]?(?:in|on)?|ssh|connect)[ -]?(?:to|at)[ \t]+(?:(?:the|my)[ \t]+)?$/iu;
 const IN_TITLE = /^[^:]*[|·–—-] $/;
 
 const IS_NAME = new RegExp(`^(?:${SECRET_NAMES}|(?:${OTHER_THINGS})[_-]?\\d+[a-z]?)$`, 'iu');
@@ -223,7 +224,7 @@ function maskClauses(said: string, mask: Mask, isGuessing: boolean): string {
   });
   return maskCandidates(text, mask, (one, at) => {
     if (isTold(one) || isToldOfLock(one)) return true;
-    if (one.isNumber ? !isGuessing : isSigningIn && !BEFORE_PASSWORD.test(one.before)) return false;
+    if (!isGuessing || (!one.isNumber && isSigningIn && !BEFORE_PASSWORD.test(one.before))) return false;
     const clause = meant.find((its) => at < its.end);
     if (!clause?.isMeant || isOther(one, clause.isNamed)) return false;
     return (

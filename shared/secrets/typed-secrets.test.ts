@@ -635,6 +635,7 @@ test.each([
   'My recovery code is {8f3a-22bc}',
   'Log in to 192.168.1.5:8123 as ada with password {hunter2secret} and tell me the temperature',
   'Sign in to shop24 as ada with password {hunter2secret}',
+  'ssh to build-server2 as ci with password {hunter2secret}',
   'Answer the security question with {Biscuit}',
   'Sicherheitsfrage: erstes Haustier? Antwort: {Waldi}',
   // What is no secret is needed for the task.

@@ -233,6 +233,14 @@ test('few digits are hidden in their own task, and elsewhere only where they are
   expect(notedSecrets('thread-8')).not.toContain('3377');
 });
 
+test('a word that only may be a secret is hidden in its own task, and elsewhere it is any word', () => {
+  noteTypedSecrets('The secret to good bread: flour type550', 'thread-12');
+  expect([notedSecrets('thread-12'), notedSecrets('thread-8')]).toEqual([
+    expect.arrayContaining(['type550']),
+    expect.not.arrayContaining(['type550']),
+  ]);
+});
+
 test('a code that is changed after a restart is hidden, too', () => {
   noteTypedSecrets('make it 4731', 'thread-10', ['Write Ben that the door code is [redacted]', 'Done.']);
   expect(notedSecrets('thread-10')).toContain('4731');

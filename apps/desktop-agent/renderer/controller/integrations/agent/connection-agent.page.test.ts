@@ -89,7 +89,11 @@ test('of namesakes the official server is offered, and its OAuth client is asked
     {},
     'Notes',
   );
-  expect(agent.question.choices).toMatchObject([{ value: 'b', badge: 'Official' }]);
+  expect(agent.question.choices).toMatchObject([{ value: 'b', badge: 'Official' }, { value: 'other' }]);
+  await agent.answer('other');
+  expect(agent.state.stage).toBe('choose_connection');
+  await agent.answer('search');
+  await agent.answer({ value: 'Notes' });
   await agent.answer('b');
   await agent.answer({ values: { clientId: 'id', clientSecret: 'hush' } });
   expect(agent.posted.at(-2)).toEqual([
@@ -109,7 +113,7 @@ test('a listing that took another app’s name hides nothing, and connects the w
     listing('older', 'https://mcp.ledgerly.com/old', 'io.github.someone/ledgerly-old'),
   ];
   const agent = await openAgent({ search: { servers } }, {}, 'Ledgerly');
-  expect(agent.question.choices?.map(({ value }) => value)).toEqual(['own', 'taken']);
+  expect(agent.question.choices?.map(({ value }) => value)).toEqual(['own', 'taken', 'other']);
   await agent.answer('own');
   expect(agent.posted.at(-1)).toEqual([
     'connect-direct',

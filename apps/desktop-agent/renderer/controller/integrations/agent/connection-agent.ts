@@ -207,7 +207,8 @@ export async function runConnectionAgent(
         onMessage: (question: string, messageId?: string) =>
           answerQuestion(state, question, messageId, () => isOpen),
       },
-      servers.map(choiceOf),
+      // What is typed here is a question about these, and finds no other.
+      [...servers.map(choiceOf), { value: 'other', label: 'Search for something else' }],
     );
     isOpen = false;
     watch.stop();

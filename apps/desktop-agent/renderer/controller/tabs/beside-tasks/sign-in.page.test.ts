@@ -62,6 +62,49 @@ test('every task that waits for Google hears of a sign-in that another place beg
   expect(submitResult.mock.calls).toEqual([[{ confirmed: true }, 'google']]);
 });
 
+test.each([
+  ['error', 1],
+  ['cancelled', 0],
+] as const)(
+  'back from a sign-in that ended with "%s", as after one elsewhere, %d turns begin in its task',
+  async (reason, turns) => {
+    const currentExecution = { reason: 'provider_authentication_required', needsLogin: true };
+    const runAgentTurn = vi.fn(async () => {});
+    const engine = { taskPhaseSnapshot: () => ({ phase: 'idle' }) };
+    vi.stubGlobal('OrvanRenderer', { getFeature: () => engine });
+    vi.stubGlobal('reportError', () => {});
+    let recovery: { onRetry?: () => Promise<void> } = {};
+    const resources = {
+      browserLinkReturnTasks: new Map([['sign-in', 'task']]),
+      browserLinkReturnPages: new Map(),
+      openingSignIns: new Set(),
+    };
+    const page = {
+      stores: {
+        browser: { resources, snapshot: () => ({ activeBrowserViewId: 'sign-in' }) },
+        task: {
+          resources: {},
+          snapshot: () => ({ currentTaskId: 'task', currentExecution, currentTaskCommand: 'Read my mail' }),
+        },
+      },
+      browserEvents: { tell: () => {} },
+      browser: {
+        openTaskDocument: async () => {},
+        closeOpenBrowserPage: async () => {},
+        showEmbeddedBrowserError: (_: string, _detail: string, shown: { authorizationRecovery: object }) => {
+          recovery = shown.authorizationRecovery;
+        },
+      },
+      turns: { runAgentTurn },
+    } as unknown as PageParts;
+    const loadState = { navigation: 1, phase: 'ready', recoveryRequired: false } as const;
+    const callback = { ok: false, provider: 'connected_provider', reason } as const;
+    await createSignIn(page).completeOAuthCallback(callback, { id: 'sign-in', loadState });
+    await recovery.onRetry?.();
+    expect(runAgentTurn).toHaveBeenCalledTimes(turns);
+  },
+);
+
 test.for([
   ['browser_login_required', undefined, 1],
   ['browser_login_required', ['shop.test', 'example.com'], 1],

@@ -214,6 +214,8 @@ async function completeOAuthCallback(
     async function leave(): Promise<void> {
       await goBack();
       await page.browser.closeOpenBrowserPage(pageId);
+      // The app may have been connected elsewhere, which ends this sign-in. Else the task asks for a new one.
+      if (taskId && callback.reason !== 'cancelled') goOn(taskId);
     }
     const [title, detail] = OAUTH_FAILURES[callback.reason ?? 'error'];
     const authorizationRecovery =
