@@ -33,4 +33,7 @@ export interface StepOutput {
   readonly isTold?: boolean;
 }
 
+/** Stands in a step's description before what other steps have found for it. */
+export const GIVEN_BY_STEPS = 'Earlier steps gave this:';
+
 export const readStepOutput = (output: unknown) => membersOf(output as Unread<StepOutput>);

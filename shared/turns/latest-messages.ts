@@ -1,7 +1,7 @@
 import { membersOf, type Unread } from '../checks.ts';
 import type { SaidMessage } from './history.ts';
 
-/** The share of the room that earlier requests may have: one message in so many. */
+/** The share of the room that earlier requests may have: one message in so many, and one in any case. */
 const SHARE_OF_REQUESTS = 6;
 
 /**
@@ -13,7 +13,8 @@ export function latestMessages<Message>(messages: readonly Message[], most: numb
   const roles = messages.map((message) => membersOf(message as Unread<SaidMessage>).role);
   const answered = roles.lastIndexOf('assistant');
   const asked = roles.flatMap((role, at) => (role === 'user' && at < answered ? at : []));
-  const requests = asked.slice(Math.max(0, asked.length - Math.floor(most / SHARE_OF_REQUESTS)));
+  const share = most > 1 ? Math.max(1, Math.floor(most / SHARE_OF_REQUESTS)) : 0;
+  const requests = asked.slice(Math.max(0, asked.length - share));
   const others = [...messages.keys()].filter((at) => !requests.includes(at));
   const first = others[others.length - (most - requests.length)] ?? 0;
   return messages.filter((_, at) => at >= first || requests.includes(at));

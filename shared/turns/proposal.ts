@@ -30,6 +30,24 @@ export const ANSWERED_WITH_ERROR = 'an error';
 /** How it is told of one that still waits. */
 export const TOLD_AS_WAITING = 'This was put before the person, and has not been done';
 
+/** How the AI is told of any step, and what became of it. */
+export const TOLD_AS = {
+  done: TOLD_AS_DONE,
+  doneByPerson: `The person has pressed this on the page themselves, perhaps with other values than these, so ${NOT_TO_REPEAT}`,
+  answeredWithError:
+    'The person approved this and it was sent, but the app answered with an error, so it was probably not done',
+  refused: 'The person refused this, and it was not done',
+  replaced: 'This was not done: the person’s next message took its place or left it out',
+  expired: 'This can no longer be approved, and it was not done',
+  unknown: `This was begun, and nobody knows whether it was done; ${NOT_TO_REPEAT}`,
+  waits: TOLD_AS_WAITING,
+  justRefused: 'The person has refused this, and it is not done',
+  notBegun: 'The person has asked for this, and it has not been done',
+} as const;
+
+/** Whether a message only tells the AI of steps. Nobody has said that in the conversation. */
+export const tellsOfSteps = (text: string) => Object.values(TOLD_AS).some((as) => text.startsWith(as));
+
 /**
  * The sentence behind an answer that may seem to have changed what waits. By the time the answer is there,
  * the person may have decided that, and then the sentence goes.

@@ -35,6 +35,7 @@ import {
 } from './guide.ts';
 import { PRODUCT } from './product.ts';
 import {
+  BESIDE_TEXT,
   NOT_ON_PAGE,
   NOT_SEEN,
   NOTHING_INSTEAD,
@@ -451,11 +452,11 @@ function finishAnswer(written: Written<typeof answerForm>, facts: Facts) {
   const isFromPage =
     Boolean(facts.pageEvidence) && (sources.length > 0 || mayStandIn(facts.pageEvidence, facts, said));
   const isUnseen = !isFromPage && tellsUnseen(said, textOf(facts.message));
-  // A file that was attached earlier has nothing to do with every answer.
-  const partRead =
-    facts.partRead &&
-    (facts.partRead !== 'attachments' || mayStandIn(facts.attachments, facts, said)) &&
-    PART_READ[facts.partRead];
+  const { partRead: source, breakingOff = '' } = facts;
+  // What was attached or written earlier has nothing to do with every answer.
+  const isOld = source === 'attachments' || source === 'conversationMessages';
+  const partRead = source && (!isOld || mayStandIn(facts[source], facts, said)) && PART_READ[source];
+  const remark = [partRead, BESIDE_TEXT[breakingOff]].filter(Boolean).join('\n\n');
   const remarks = [
     !isTold &&
       (claimsDeed(said, facts, isRefused === true)
@@ -468,7 +469,7 @@ function finishAnswer(written: Written<typeof answerForm>, facts: Facts) {
   const data = {
     answer,
     // A text that goes on to another step stays as it is, and the person reads this beside that.
-    ...(!isAlone && partRead && { remark: partRead }),
+    ...(!isAlone && remark && { remark }),
     needs_input,
     needs_browser,
     needs_research: false,

@@ -6,13 +6,18 @@ import type { OperationResult } from '../operation.ts';
 import type { Form } from './form.ts';
 
 /**
- * What an operation is told, with the jobs that this service has read from public lists, and the fact of which the model
- * has seen only a part.
+ * What an operation is told, with the jobs that this service has read from public lists, the fact of which the model has
+ * seen only a part, and why its text ends too early.
  */
-export type Facts = AnyFacts & { readonly listings?: unknown; readonly partRead?: PartRead };
+export type Facts = AnyFacts & {
+  readonly listings?: unknown;
+  readonly partRead?: PartRead;
+  readonly breakingOff?: string;
+};
 
 /** What an answer may rest on that can be too long for a model. */
-export type PartRead = 'pageEvidence' | 'attachments' | 'taskEvidence' | 'evidenceCache';
+export type PartRead =
+  'pageEvidence' | 'attachments' | 'taskEvidence' | 'evidenceCache' | 'conversationMessages';
 
 /** What guides show to a model: what the operation is told, or what `show` makes of it. */
 type ShownFact =

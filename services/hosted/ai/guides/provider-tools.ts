@@ -2,11 +2,11 @@ import type { OfferedTool } from '#shared/ai/facts/browser-decision.ts';
 import type { ProviderStepContext } from '#shared/ai/facts/provider-step.ts';
 import type { AnyFacts } from '#shared/ai/operations.ts';
 import type { ProviderFeedback } from '#shared/ai/planning-feedback.ts';
-import { cutWords } from '#shared/ai/told-words.ts';
 import { isRecord, type JsonRecord, listOf, membersOf, textOf, type Unread } from '#shared/checks.ts';
 import { PROVIDER_EVIDENCE_TOOL } from '#shared/policy/evidence/planner-tools.ts';
 import type { ProviderTranscriptEntry } from '#shared/providers/plan.ts';
 import { SOURCE } from '#shared/providers/tools.ts';
+import { GIVEN_BY_STEPS } from '#shared/tasks/step-output.ts';
 import type { PlannedGoal } from '#shared/turns/plan.ts';
 import { bareText } from '../model/bare-text.ts';
 import { choiceIn } from '../model/fit-form.ts';
@@ -280,6 +280,9 @@ const toolNameOf = ({ tool }: ReturnType<typeof callsIn>[number]) => textOf(tool
 const hasChanged = (call: ReturnType<typeof callsIn>[number]) =>
   call.approval !== undefined && !FINDS.test(toolNameOf(call));
 
+/** A longer value is the text of a mail or note, which the person has seen on its card. */
+const LONGEST_DETAIL = 80;
+
 /** What was changed, for whoever is told of more. It holds whether or not that is so. */
 function changesIn(facts: AnyFacts): string {
   const changes = callsIn(facts)
@@ -290,7 +293,7 @@ function changesIn(facts: AnyFacts): string {
         .toLowerCase();
       const details = Object.entries(membersOf(call.arguments)).flatMap(([member, value]) => {
         const words = wordsIn(value);
-        return words ? `${member}: ${cutWords(words, 80)}` : [];
+        return words && words.length <= LONGEST_DETAIL && !words.includes('\n') ? `${member}: ${words}` : [];
       });
       return details.length > 0 ? `${name} (${details.join(', ')})` : name;
     });
@@ -327,7 +330,10 @@ function toldButNotDone(answer: string, facts: AnyFacts): string[] {
   if (changes.length === 0 || effect === 'read') return [];
   const told = answer.split(/(?<=[.!?])\s+|\n+/).filter((sentence) => !TELLS_NOT.test(sentence));
   const asked = tellingWords(
-    [request, outcome, membersOf(context).userRequest].map(textOf).join('\n'),
+    [request, outcome, membersOf(context).userRequest]
+      // What other steps have found is no wish.
+      .map((wish) => textOf(wish).split(GIVEN_BY_STEPS, 1)[0])
+      .join('\n'),
   ).difference(tellingWords(textOf(provider)));
   const said = COUNTS.test(told.join('\n')) ? asked : tellingWords(told.join('\n')).intersection(asked);
   // "On the fridge" may be what the tool says of itself. What else was read proves nothing: it may be what should be gone.

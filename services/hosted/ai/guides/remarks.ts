@@ -1,5 +1,5 @@
 // What is said in italics below an answer. It is no part of that: whoever saves or sends the answer wants it without.
-import { STILL_AS_SHOWN } from '#shared/turns/proposal.ts';
+import { STILL_AS_SHOWN, TOLD_AS } from '#shared/turns/proposal.ts';
 import type { PartRead } from './guide.ts';
 
 /** What is said behind a promise to do something later. It wouldn't help to ask again. */
@@ -26,6 +26,7 @@ export const PART_READ: Readonly<Record<PartRead, string>> = {
   attachments: tooLong('The attached file'),
   taskEvidence: tooLong('What was read for this'),
   evidenceCache: tooLong('What was read for this'),
+  conversationMessages: tooLong('The text before this one'),
 };
 
 /** What is said of a text that was only written here. The person would look for it in vain. */
@@ -59,14 +60,33 @@ const REMARKS = [
   STOPPED,
 ];
 
-/** One of them as a paragraph, also where it was copied as plain text. */
-const REMARK = new RegExp(
-  `(?:^|\\n)\\s*[*_]*(?:${REMARKS.map((remark) => RegExp.escape(remark.replace(/^\*|\*$/g, ''))).join('|')})[*_]*[ \\t]*(?=\\n|$)`,
+/** What is said beside a text that goes into a file or a mail in place of these. */
+export const BESIDE_TEXT: Readonly<Record<string, string>> = {
+  [BROKE_OFF]: '*The text is not whole: it breaks off at its end, because it grew too long.*',
+  [STOPPED]:
+    '*The text is not whole: it breaks off at its end, because the language model stopped in the middle.*',
+};
+
+const oneOf = (texts: readonly string[]) => texts.map(RegExp.escape).join('|');
+
+/**
+ * A remark as a paragraph, also where it was copied as plain text, a line that tells of a step, and what a step had put
+ * before the person.
+ */
+const ADDED = new RegExp(
+  [
+    String.raw`(?:^|\n)\s*[*_]*(?:${oneOf(REMARKS.map((remark) => remark.replace(/^\*|\*$/g, '')))})[*_]*[ \t]*(?=\n|$)`,
+    String.raw`(?:^|\n)\s*(?:${oneOf(Object.values(TOLD_AS))})[^\n]*`,
+    String.raw`\s*<data-[\da-f]{8} name="[\s\S]*?(?:<\/data-[\da-f]{8}>|$)`,
+  ].join('|'),
   'g',
 );
 
-/** The text itself. A model sees these below its earlier answers and copies them, into files and where they are false. */
+/**
+ * The text itself, without what the application adds to a conversation. Models see that there and copy it, into files and
+ * where it is false.
+ */
 export function withoutRemarks(text: string): string {
-  const own = text.replace(REMARK, '');
+  const own = text.replace(ADDED, '');
   return own === text ? text : own.trim();
 }

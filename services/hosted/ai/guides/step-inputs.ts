@@ -1,5 +1,7 @@
 // What each step of a plan works with, however the model named it and pointed to the texts of earlier steps.
+
 import { isRecord, type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import { GIVEN_BY_STEPS } from '#shared/tasks/step-output.ts';
 import { referencedTaskPlanStepIds } from '#shared/tasks/task-plan-references.ts';
 import { isTimeZoneName } from '#shared/time-zone.ts';
 import type { ActionId, RequiredFields } from '#shared/turns/action-definitions.ts';
@@ -337,9 +339,7 @@ export function connectSteps(
       .filter((name) => !places.has(name))
       .map((name) => `$completedOutputs.${name}.message`)
       .filter((reference) => !JSON.stringify(input).includes(reference));
-    return found.length > 0
-      ? { description: [description, 'Earlier steps gave this:', ...found].join('\n\n') }
-      : {};
+    return found.length > 0 ? { description: [description, GIVEN_BY_STEPS, ...found].join('\n\n') } : {};
   }
 
   function connected(value: unknown, needs: readonly string[], member = ''): unknown {

@@ -1,9 +1,18 @@
 import { MODEL_FAILED } from '#shared/ai/operations.ts';
-import { isRecord, type JsonRecord, membersOf, withoutAbsent } from '#shared/checks.ts';
+import {
+  isRecord,
+  type JsonRecord,
+  listOf,
+  membersOf,
+  textOf,
+  type Unread,
+  withoutAbsent,
+} from '#shared/checks.ts';
 import { brokenOff } from '#shared/text/growing-markdown.ts';
+import type { SaidMessage } from '#shared/turns/history.ts';
 import { answerFromPlan } from '../guides/answers.ts';
 import type { Form } from '../guides/form.ts';
-import { type OperationGuide, type PartRead, UnfitReply } from '../guides/guide.ts';
+import { hasDependentSteps, type OperationGuide, type PartRead, UnfitReply } from '../guides/guide.ts';
 import { guideFor } from '../guides/guides.ts';
 import { withQuotedTexts } from '../guides/quoted-texts.ts';
 import { BROKE_OFF, STOPPED, withoutRemarks } from '../guides/remarks.ts';
@@ -180,10 +189,12 @@ async function answer(
       return new UnfitReply('It was cut off, because it is too long. Use fewer words.');
     }
     return attempt(() => {
-      const said = readReply(guide, isCutOff ? endedEarly(text, note) : text, facts);
-      const written = mapMembers(complete(said), (value) => withoutCopiedRemarks(value, isCutOff && note));
+      // A text for a file or a mail goes there without a word of ours.
+      const below = isCutOff && !hasDependentSteps(facts) ? note : '';
+      const said = readReply(guide, isCutOff ? endedEarly(text, below) : text, facts);
+      const written = mapMembers(complete(said), (value) => withoutCopiedRemarks(value, below));
       checkScript(written, known);
-      const told = partRead ? { ...facts, partRead } : facts;
+      const told = { ...facts, ...(partRead && { partRead }), ...(isCutOff && { breakingOff: note }) };
       return guide.finish(guide.mayQuote ? withQuotedTexts(written, facts) : written, told);
     });
   }
@@ -223,11 +234,11 @@ function withDetails(form: Form, whole: JsonRecord, part: JsonRecord): JsonRecor
 /** A text that broke off, with a note on that. Whoever had got as far as the notes has said all. */
 function endedEarly(text: string, note: string): string {
   const said = withoutRepeats(text);
-  return text.includes('<notes>') ? text : `${brokenOff(textToShow(said) || said)}\n\n${note}`;
+  return text.includes('<notes>') ? text : `${brokenOff(textToShow(said) || said)}\n\n${note}`.trimEnd();
 }
 
 /** What the model wrote itself. The note that was put below it for a reason stays. */
-function withoutCopiedRemarks(value: unknown, note: string | false | undefined): unknown {
+function withoutCopiedRemarks(value: unknown, note: string): unknown {
   if (Array.isArray(value)) return value.map((item) => withoutCopiedRemarks(item, note));
   if (isRecord(value)) return mapMembers(value, (member) => withoutCopiedRemarks(member, note));
   if (typeof value !== 'string') return value;
@@ -242,6 +253,8 @@ interface Written extends ModelReply {
 
 const LONG_TEXT = 600;
 const UNUSABLE = 'The language model gave no usable answer. Try again, or connect another one.';
+const NO_CONTEXT =
+  'This is more than the language model can read at once. Start its server with a larger context: 8192 tokens do for most things.';
 const NO_ROOM =
   'The language model ran out of room before its answer was whole. Ask for less at once, or let its server write longer answers.';
 
@@ -276,6 +289,8 @@ type Ask = (later: readonly ChatMessage[]) => Promise<ModelReply>;
 /** Of what the person asks about, what the model sees only in part. A page may have come so. */
 function partReadOf(shown: Material, whole: Material): PartRead | undefined {
   const textIn = ({ facts }: Material, name: PartRead) => {
+    // Of a conversation only the last text counts, which "Now in German" is about.
+    if (name === 'conversationMessages') return latestText(facts[name]);
     const { visibleText, textPartial } = membersOf(facts[name]);
     return textPartial === true ? null : JSON.stringify(visibleText ?? facts[name]);
   };
@@ -284,7 +299,18 @@ function partReadOf(shown: Material, whole: Material): PartRead | undefined {
   );
 }
 
-const ANSWERED_FROM = ['pageEvidence', 'attachments', 'taskEvidence', 'evidenceCache'] as const;
+const ANSWERED_FROM = [
+  'pageEvidence',
+  'attachments',
+  'taskEvidence',
+  'evidenceCache',
+  'conversationMessages',
+] as const;
+
+const latestText = (conversation: unknown) =>
+  listOf(conversation)
+    .map((message) => membersOf(message as Unread<SaidMessage>))
+    .findLast(({ role, text }) => role === 'assistant' && textOf(text).length > LONG_TEXT)?.text;
 
 interface AskedModel {
   readonly model: ChatModel;
@@ -316,6 +342,9 @@ function createAsker({ model, contextSize, ...listener }: AskedModel, whole: Mat
           contextSize.learnFrom(error, messages);
         }
         const less = error instanceof ModelRefusal && lessOf(material, error);
+        if (!less && error instanceof ModelRefusal && error.objection === 'length') {
+          throw new ModelFailure(`${NO_CONTEXT} (${error.message})`);
+        }
         if (!less) throw error;
         material = less;
       }

@@ -4,6 +4,7 @@ import type { AnyFacts } from '#shared/ai/operations.ts';
 import { isSameMessage, partsOf } from '#shared/ai/told-words.ts';
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { isRecord, type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import { tellsOfSteps } from '#shared/turns/proposal.ts';
 import { outline } from '../guides/form.ts';
 import { type OperationGuide, ORDERS } from '../guides/guide.ts';
 import { quotingRule } from '../guides/quoted-texts.ts';
@@ -54,7 +55,7 @@ export function promptMessages(material: Material): ChatMessage[] {
     ([name, value]) => name !== 'conversationMessages' && !orders.includes(name) && !isEmpty(value),
   );
   const tag = tagFor(told[0]?.content ?? orders.map((name) => facts[name]).find((words) => !isEmpty(words)));
-  const conversation = told.map(({ role, content }) => ({ role, content: withDataShown(tag, content) }));
+  const conversation = told.flatMap((turn) => withStepsApart(tag, turn));
   const blocks = (isMeant: (name: string) => boolean) =>
     data.filter(([name]) => isMeant(name)).map(([name, value]) => dataBlock(tag, name, value));
 
@@ -105,12 +106,21 @@ const dataBlock = (tag: string, name: string, value: unknown) =>
   `<${tag} name=${JSON.stringify(name)}>\n${name === 'localNow' ? withWeekday(value) : asText(value)}\n</${tag}>`;
 
 /**
- * A message with what it had put before the person as data. That may hold words of a page or an app, which
- * are not the assistant's.
+ * What was said, and behind it, as data of the next turn, what it had put before the person and what became of steps. That
+ * may hold words of a page or an app. Below the assistant's own words, models would copy it into the next text.
  */
-function withDataShown(tag: string, told: string): string {
-  const { said, shown } = partsOf(told);
-  return shown === undefined ? told : `${said}\n${dataBlock(tag, 'shownForApproval', shown)}`;
+function withStepsApart(tag: string, turn: Turn): Turn[] {
+  if (turn.role !== 'assistant') return [turn];
+  const { said, shown } = partsOf(turn.content);
+  const isOfSteps = tellsOfSteps(said);
+  const data = [
+    isOfSteps && dataBlock(tag, 'steps', said),
+    shown !== undefined && dataBlock(tag, 'shownForApproval', shown),
+  ].filter(Boolean);
+  return [
+    ...(isOfSteps || !said ? [] : [{ role: 'assistant', content: said } as const]),
+    ...(data.length > 0 ? [{ role: 'user', content: data.join('\n') } as const] : []),
+  ];
 }
 
 /**

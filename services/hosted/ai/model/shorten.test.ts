@@ -32,3 +32,51 @@ test.each([
   const shorter = guide && shorten(gatherMaterial(guide, facts, undefined), 0.4);
   expect(JSON.stringify(shorter?.facts)).toContain(answer);
 });
+
+test('under a heading of a long page stays its text, which the question is about', () => {
+  const lines = Array.from(
+    { length: 60 },
+    (_, number) => `Harbour of Town${number}\nA visit costs ${number} euros.`,
+  );
+  const facts = { message: 'What does Town57 cost?', pageEvidence: { visibleText: lines.join('\n') } };
+  const guide = guideFor({ operation: 'answerAskPageWithAI', facts, signal: AbortSignal.abort() });
+  const shorter = guide && shorten(gatherMaterial(guide, facts, undefined), 0.4);
+  expect(JSON.stringify(shorter?.facts)).toContain('A visit costs 57 euros.');
+});
+
+test('what was just looked up on a long page stays whole, and its earlier views go first', () => {
+  const text = (word: string) => `${word} `.repeat(600);
+  const url = 'https://museum.example/';
+  const context = {
+    goal: 'Find the price',
+    url,
+    snapshot: `- paragraph [ref=e1]: ${text('page')}`,
+    lastToolResult: text('found'),
+    observationHistory: [url, 'https://other.example/'].map((url) => ({ url, snapshot: text('earlier') })),
+  };
+  const facts = { kind: 'step', context };
+  const guide = guideFor({ operation: 'browserMCPDecision', facts, signal: AbortSignal.abort() });
+  const whole = guide && gatherMaterial(guide, facts, undefined);
+  const first = whole && shorten(whole);
+  expect(first?.facts.observationHistory).toMatchObject([{ url: 'https://other.example/' }]);
+  expect(first?.facts.snapshot).toBe(whole?.facts.snapshot);
+  const second = first && shorten(first);
+  expect(String(second?.facts.snapshot).length).toBeLessThan(text('page').length);
+  expect(second?.facts.lastToolResult).toBe(context.lastToolResult);
+});
+
+test('of a conversation stays the last request, with the text that it led to', () => {
+  const said = [
+    ['user', 'Translate these minutes into German'],
+    ['assistant', 'Das Protokoll. '.repeat(400)],
+    ['assistant', 'Created protokoll.txt.'],
+    ['user', 'Now the rest of it'],
+  ];
+  const conversationMessages = said.map(([role, text]) => ({ role, text }));
+  const facts = { message: 'Now the rest of it', conversationMessages };
+  const guide = guideFor({ operation: 'answerWithOpenAI', facts, signal: AbortSignal.abort() });
+  const shorter = guide && shorten(gatherMaterial(guide, facts, undefined), 0.4);
+  const told = JSON.stringify(shorter?.facts.conversationMessages);
+  expect(told).toMatch(/Translate these minutes.*Das Protokoll.*Created protokoll/s);
+  expect(told.length).toBeLessThan(3500);
+});

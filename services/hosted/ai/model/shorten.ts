@@ -1,11 +1,16 @@
-import { isRecord, type JsonRecord } from '#shared/checks.ts';
+import { isRecord, type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import { latestMessages } from '#shared/turns/latest-messages.ts';
 import { ORDERS } from '../guides/guide.ts';
 import { quotePassages } from '../plain/quote-passages.ts';
 import { type Material, mapMembers } from './prompt.ts';
 
+const CONVERSATIONS = ['conversationMessages', 'conversation', 'messages'];
 /** Lists that grow at their end while a conversation or a task goes on. */
-const HISTORIES = ['conversationMessages', 'conversation', 'messages', 'transcript', 'journal', 'done'];
+const HISTORIES = [...CONVERSATIONS, 'transcript', 'journal', 'done', 'observationHistory'];
+/** How many messages stay before their texts are cut: the last request with its answer, and what is said of that. */
+const LAST_MESSAGES = 4;
+/** What the model has just asked for. */
+const JUST_READ = 'lastToolResult';
 /** Texts of a page, and the member beside each that says whether it is all of the page. */
 const PAGE_TEXTS: Readonly<Record<string, string>> = {
   snapshot: 'snapshotTruncated',
@@ -15,19 +20,26 @@ const SHORTEST_CUT = 500;
 const MOST_QUOTED = 8;
 
 /**
- * About this share of the material, for a model whose context is too small: histories lose their older part, long
- * texts their end, except the passages that speak of what the person wants. That itself stays whole. Null when there
- * is nothing left to take away.
+ * About this share of the material, for a model whose context is too small. First goes what stands there twice. Then
+ * histories lose their older part, long texts their end, except the passages that speak of what the person wants, and last
+ * of all what the model has just looked up. What they want stays whole. Null when there is nothing left to take away.
  */
 export function shorten(material: Material, share = 0.5): Material | null {
   const { guide, facts } = material;
   const orders = guide.orders ?? ORDERS;
   const keepWhole: readonly string[] = guide.keepWhole ?? [];
   const wanted = orders.map((name) => (typeof facts[name] === 'string' ? facts[name] : '')).join('\n');
-  const shorter = shortenMembers(facts, orders);
-  return JSON.stringify(shorter).length < JSON.stringify(facts).length
-    ? { ...material, facts: shorter }
-    : null;
+  const ways = [
+    () => withoutRepeats(facts),
+    () => shortenMembers(facts, [...orders, JUST_READ]),
+    () => shortenMembers(facts, orders),
+  ];
+  const lengthOf = (value: unknown) => JSON.stringify(value).length;
+  for (const way of ways) {
+    const shorter = way();
+    if (lengthOf(shorter) < lengthOf(facts)) return { ...material, facts: shorter };
+  }
+  return null;
 
   function shortenMembers(record: JsonRecord, kept: readonly string[] = []): JsonRecord {
     const less = mapMembers(record, (value, name) =>
@@ -40,16 +52,20 @@ export function shorten(material: Material, share = 0.5): Material | null {
   function shortenValue(value: unknown, name = ''): unknown {
     if (keepWhole.includes(name)) return value;
     if (isRecord(value)) return shortenMembers(value);
-    if (Array.isArray(value)) {
-      const isLongHistory = HISTORIES.includes(name) && value.length > 2;
-      return isLongHistory
-        ? latestMessages(value, Math.ceil(value.length * share))
-        : value.map((item) => shortenValue(item));
-    }
+    if (Array.isArray(value)) return shortenList(value, name);
     if (typeof value !== 'string' || value.length < 2 * SHORTEST_CUT) return value;
     const room = Math.max(SHORTEST_CUT, Math.floor(value.length * share));
     const text = name === 'snapshot' ? withoutDetails(value, room) : value;
     return text.length <= room ? text : shortenText(text, room);
+  }
+
+  function shortenList(list: readonly unknown[], name: string): readonly unknown[] {
+    const least = CONVERSATIONS.includes(name) ? LAST_MESSAGES : 2;
+    const most = Math.ceil(list.length * share);
+    if (HISTORIES.includes(name) && list.length > least) return latestMessages(list, Math.max(least, most));
+    const shorter = list.map((item) => shortenValue(item));
+    const isSame = JSON.stringify(shorter) === JSON.stringify(list);
+    return isSame && least > 2 && list.length > 2 ? latestMessages(list, most) : shorter;
   }
 
   function shortenText(whole: string, room: number): string {
@@ -66,6 +82,22 @@ export function shorten(material: Material, share = 0.5): Material | null {
     const rest = found.length > 0 ? [QUOTED, ...found] : [LEFT_OUT];
     return [beginning, ...rest].join('\n');
   }
+}
+
+/**
+ * The facts without what they tell twice: the structure of a page beside its text, and earlier views of the page that is
+ * open.
+ */
+function withoutRepeats(facts: JsonRecord): JsonRecord {
+  const { pageEvidence, observationHistory, url } = facts;
+  const page = membersOf(pageEvidence);
+  const hasBoth = textOf(page.visibleText) !== '' && listOf(page.sections).length > 0;
+  const others = listOf(observationHistory).filter((earlier) => membersOf(earlier).url !== url);
+  return {
+    ...facts,
+    ...(hasBoth && { pageEvidence: { ...page, sections: [], contextPartial: true } }),
+    ...(Array.isArray(observationHistory) && { observationHistory: others }),
+  };
 }
 
 /** A tree of elements with its long texts cut, and then without addresses and mere containers: controls matter more. */

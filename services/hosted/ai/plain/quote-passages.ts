@@ -2,6 +2,7 @@ import { labelledPdfPages, namedPdfPage } from '#shared/browser/pdf-excerpt.ts';
 
 const MOST_PASSAGES = 3;
 const LONGEST_PASSAGE = 600;
+const LONGEST_HEADING = 80;
 /** Words of a question. They are rare in a text and in most questions, so they would pass for telling. */
 const ASKING_WORDS = /^(?:what|when|where|which|who|why|how|does|about|says?)$/;
 
@@ -21,7 +22,8 @@ export function quoteWithPages(question: string, text: string): string[] {
 
 /** The passages of a text that share the most telling words with a question, or none. */
 export function quotePassages(question: string, text: string, most = MOST_PASSAGES): string[] {
-  const passages = [...new Set(splitPassages(text))].map((passage) => ({
+  const all = splitPassages(text);
+  const passages = [...new Set(all)].map((passage) => ({
     passage,
     words: new Set(wordsOf(passage).map(stemOf)),
   }));
@@ -39,7 +41,18 @@ export function quotePassages(question: string, text: string, most = MOST_PASSAG
   return scored
     .filter(({ score }) => score === best)
     .slice(0, most)
-    .map(({ passage }) => passage);
+    .map(({ passage }) => withTextBelow(passage, all));
+}
+
+/** A passage, and for a heading what stands below it, which the question is about. */
+function withTextBelow(passage: string, all: readonly string[]): string {
+  if (passage.length > LONGEST_HEADING || /[.!?:;,…]$/.test(passage)) return passage;
+  let whole = passage;
+  for (const next of all.slice(all.indexOf(passage) + 1)) {
+    if (whole.length + next.length > LONGEST_PASSAGE) break;
+    whole = `${whole} ${next}`.trimEnd();
+  }
+  return whole;
 }
 
 function splitPassages(text: string): string[] {

@@ -3,13 +3,7 @@ import { isDeepStrictEqual } from 'node:util';
 import { listOf, membersOf, textOf, type Unread } from '#shared/checks.ts';
 import type { ConversationMessage, SaidMessage } from '#shared/turns/history.ts';
 import { latestMessages } from '#shared/turns/latest-messages.ts';
-import {
-  ANSWERED_WITH_ERROR,
-  DONE_BY_PERSON,
-  NOT_TO_REPEAT,
-  type ProposalState,
-  TOLD_AS_DONE,
-} from '#shared/turns/proposal.ts';
+import { ANSWERED_WITH_ERROR, DONE_BY_PERSON, type ProposalState, TOLD_AS } from '#shared/turns/proposal.ts';
 import type { DecidedStep } from './decided-runs.ts';
 
 /**
@@ -23,17 +17,12 @@ const MOST_REFUSED = 8;
 const MOST_PEOPLE = 4;
 
 const TOLD: { readonly [State in ProposalState]?: string } = {
-  done: TOLD_AS_DONE,
-  refused: 'The person refused this, and it was not done',
-  replaced: 'This was not done: the person’s next message took its place or left it out',
-  expired: 'This can no longer be approved, and it was not done',
-  unknown: `This was begun, and nobody knows whether it was done; ${NOT_TO_REPEAT}`,
+  done: TOLD_AS.done,
+  refused: TOLD_AS.refused,
+  replaced: TOLD_AS.replaced,
+  expired: TOLD_AS.expired,
+  unknown: TOLD_AS.unknown,
 };
-
-const TOLD_AS_DONE_BY_PERSON = `The person has pressed this on the page themselves, perhaps with other values than these, so ${NOT_TO_REPEAT}`;
-
-const TOLD_AS_ANSWERED_WITH_ERROR =
-  'The person approved this and it was sent, but the app answered with an error, so it was probably not done';
 
 const isDoneByPerson = ({ note }: DecidedStep) => note === DONE_BY_PERSON;
 const hasMetError = ({ given }: DecidedStep) => given === ANSWERED_WITH_ERROR;
@@ -110,8 +99,8 @@ function withDecisions(
   const told = Map.groupBy(decided, placeOf);
   const tell = (at: number): SaidMessage[] => {
     const lines = told.get(at)?.map((step) => {
-      if (hasMetError(step)) return `${TOLD_AS_ANSWERED_WITH_ERROR}: ${nameOf(step)}.`;
-      const outcome = isDoneByPerson(step) ? TOLD_AS_DONE_BY_PERSON : TOLD[step.state];
+      if (hasMetError(step)) return `${TOLD_AS.answeredWithError}: ${nameOf(step)}.`;
+      const outcome = isDoneByPerson(step) ? TOLD_AS.doneByPerson : TOLD[step.state];
       return `${outcome}: ${nameOf(step)}.${step.given ? ` It gave ${step.given}.` : ''}`;
     });
     return lines ? [{ role: 'assistant', text: lines.join('\n') }] : [];

@@ -3,7 +3,7 @@ import type { PreparedChatAttachment } from '#shared/turns/attachments.ts';
 import type { PendingTask } from '#shared/turns/execution.ts';
 import type { SaidMessage } from '#shared/turns/history.ts';
 import type { PlannedTask, PlannedTurn } from '#shared/turns/plan.ts';
-import { TOLD_AS_WAITING } from '#shared/turns/proposal.ts';
+import { TOLD_AS } from '#shared/turns/proposal.ts';
 import { resumableTask } from '../../planner/retained-task.ts';
 import type { WaitingRun } from '../../workflows/contract.ts';
 import { INCOMPLETE_TASK } from '../approvals/proposal-file.ts';
@@ -98,11 +98,11 @@ export function withWaitingSteps(
   };
   return [
     ...conversationMessages,
-    ...told(refused, 'The person has refused this, and it is not done'),
-    ...told(open.filter(isShown), TOLD_AS_WAITING),
+    ...told(refused, TOLD_AS.justRefused),
+    ...told(open.filter(isShown), TOLD_AS.waits),
     ...told(
       open.filter((one) => !isShown(one)),
-      'The person has asked for this, and it has not been done',
+      TOLD_AS.notBegun,
     ),
   ];
 }

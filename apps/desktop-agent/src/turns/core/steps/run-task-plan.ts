@@ -10,7 +10,7 @@ import {
   type UnreadMembers,
 } from '#shared/checks.ts';
 import type { WrittenSource } from '#shared/publishing/contract.ts';
-import { readStepOutput, type StepOutput } from '#shared/tasks/step-output.ts';
+import { GIVEN_BY_STEPS, readStepOutput, type StepOutput } from '#shared/tasks/step-output.ts';
 import { type TaskPlan, type TaskPlanStep, validateTaskPlan } from '#shared/tasks/task-plan.ts';
 import { referencedTaskPlanStepIds, resolveTaskPlanReferences } from '#shared/tasks/task-plan-references.ts';
 import {
@@ -329,9 +329,7 @@ function informedDescription(step: TaskPlanStep, input: TaskInputs, outputs: Jso
     .map((id) => textOf(readStepOutput(outputs[id]).message))
     // A step that had to wait comes back with them.
     .filter((message) => message && !description.includes(message));
-  return found.length > 0
-    ? { description: [description, 'Earlier steps gave this:', ...found].join('\n\n') }
-    : {};
+  return found.length > 0 ? { description: [description, GIVEN_BY_STEPS, ...found].join('\n\n') } : {};
 }
 
 /** Where an invitation finds what it lacks, such as the guests in who wrote to whom in a mail. */
