@@ -72,7 +72,8 @@ export interface SiteApi {
   readonly fields: readonly SiteApiField[];
   readonly authType: 'api_key';
   readonly origin: string;
-  readonly credentialStatus: 'reconnect_required' | 'configured' | 'missing';
+  /** `other_site`: a key is saved, which opens another site of the same service. */
+  readonly credentialStatus: 'reconnect_required' | 'configured' | 'other_site' | 'missing';
 }
 
 export interface SiteApiField {

@@ -11,6 +11,7 @@ export * from './jira/rest-client.ts';
 export {
   isAtlassianMcpConnection,
   jiraCloudSiteScope,
+  jiraSiteOfAction,
   jiraSiteOrigin,
   requestedJiraSite,
 } from './jira-sites.ts';

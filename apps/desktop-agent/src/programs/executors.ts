@@ -7,6 +7,7 @@ import type { PlannedTask } from '#shared/turns/plan.ts';
 import type { Reason } from '#shared/turns/reasons.ts';
 import { throwIfRequestCancelled } from '../execution/request-cancellation.ts';
 import { currentExecution } from '../execution/scope.ts';
+import { jiraSiteOfAction } from '../integrations/contract.ts';
 import {
   connectionRequiredExecution,
   type Providers,
@@ -60,7 +61,7 @@ export function createProgramExecutors(
       return { ...execution, pendingTask: providerPendingTask(asked, { label: service }, execution) };
     }),
 
-    get_jira_engineering_performance_report: outsidePrivateTasks(async ({ action, parameters }) => {
+    get_jira_engineering_performance_report: outsidePrivateTasks(async ({ action, parameters, turn }) => {
       const { project, reportInstructions, description, scoreWeights, definitionHash } = parameters;
       const report = {
         project: textOf(project),
@@ -69,6 +70,7 @@ export function createProgramExecutors(
       const goal = {
         goal: 'Create the requested Jira report.',
         service: 'Jira',
+        activeUrl: jiraSiteOfAction({ parameters, turn }),
         effect: 'read',
         report,
         scoreWeights,

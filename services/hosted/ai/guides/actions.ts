@@ -40,6 +40,8 @@ export type GuidedAction = Exclude<PlannableActionId, 'unsupported'>;
 const input = membersNamed<TaskInputs & { readonly service?: string }>;
 const written = membersNamed<WrittenSource>;
 
+const JIRA_SITE = `${input('url_or_query')}: the address of the Jira site, only when the person names it.`;
+
 const TOLD: Readonly<Record<GuidedAction, string>> = {
   direct_answer: `Answer or write in words: from general knowledge, the conversation, attached files, the open page or earlier steps. ${input('description')}: only as one of several steps, what to write, in the person’s language.`,
   get_current_time: `Tell the time. ${input('timeZone')}: an IANA name, when another place is meant.`,
@@ -68,10 +70,10 @@ const TOLD: Readonly<Record<GuidedAction, string>> = {
   generate_image: `Make a picture. ${input('description')}: what it shows.`,
   get_chartmogul_revenue_metrics: 'Read this month’s revenue.',
   get_chartmogul_customers: 'Read the latest ChartMogul customers.',
-  get_jira_sprint_progress: 'Tell what happened in the Jira sprint yesterday.',
-  get_jira_engineering_performance_report: 'Report on engineering over the last 30 days from Jira.',
-  jira_issue_lookup: `Tell the title, assignee and status of one Jira issue, and nothing else of it. ${input('url_or_query')}: its key or words from it.`,
-  list_jira_projects: 'List the Jira projects.',
+  get_jira_sprint_progress: `Tell what happened in the Jira sprint yesterday. ${JIRA_SITE}`,
+  get_jira_engineering_performance_report: `Report on engineering over the last 30 days from Jira. ${JIRA_SITE}`,
+  jira_issue_lookup: `Tell the title, assignee and status of one Jira issue, and nothing else of it. ${input('url_or_query')}: its link when the person gives one, else its key or words from it.`,
+  list_jira_projects: `List the Jira projects. ${JIRA_SITE}`,
   get_github_pull_request: `Read a GitHub pull request. ${input('pr')}: its link or number.`,
   run_workspace_read_command: `Run git, gh, rg, ls or pwd to read something, without shell syntax. ${input('command', 'cwd')}.`,
   publish_wordpress_document: `Publish a text on WordPress. ${input('source')}: a record of ${written('title')} and ${written('body')}, which is the text itself as Markdown, without the title; ${input('status')}: publish or draft, when the person says or has said which; ${input('connectionId')}: the name or address of the blog, when the person names one. Leave source out only for the post that was saved last in this conversation: an answer that was none needs its text there. Of one that an automation has put before the person, give title and body again as they were shown. To change the text of that one, or to keep the headings and lists of a page that was read, let a direct_answer step write it first. It changes no post that is public: a corrected text becomes another one beside it. It publishes words alone, at once: no picture from here, category or set time.`,
@@ -82,9 +84,9 @@ const TOLD: Readonly<Record<GuidedAction, string>> = {
   send_email_batch: `Send separate emails, without files. ${input('messages')}: a list of ${input('recipient', 'subject')} and ${input('body')}. For every address in a Google Sheet: ${input('subject', 'body', 'url_or_query', 'emailColumn')}; all of them get the same text, in which no name is filled in; ${input('messages')} beside it are for people who aren’t in the sheet. When only some of its rows are meant, such as those who said yes, plan only a direct_answer that names their addresses and asks whether to mail them; ${input('messages')} are for the next turn.`,
   email_chartmogul_revenue_report: `Email the ChartMogul revenue report. ${input('recipient')}.`,
   transfer_mercury_money: `Transfer money from Mercury. ${input('recipient', 'amount')}.`,
-  create_jira_issue: `File a Jira issue. ${input('project')}: its key; ${input('summary', 'description')}; ${input('issueType')}: such as Bug, when the person says so.`,
-  jira_user_invite: `Invite somebody to Jira. ${input('email')}.`,
-  jira_user_remove: `Take Jira access from somebody. ${input('email')}.`,
+  create_jira_issue: `File a Jira issue. ${input('project')}: its key; ${input('summary', 'description')}; ${input('issueType')}: such as Bug, when the person says so. ${JIRA_SITE}`,
+  jira_user_invite: `Invite somebody to Jira. ${input('email')}. ${JIRA_SITE}`,
+  jira_user_remove: `Take Jira access from somebody. ${input('email')}. ${JIRA_SITE}`,
   slack_user_invite: `Invite somebody to Slack. ${input('email')}.`,
   slack_user_remove: `Remove somebody from Slack. ${input('email')}.`,
   google_workspace_user_delete: `Remove somebody from Google Workspace. ${input('email')}.`,

@@ -13,7 +13,7 @@ import { createRouteTable } from '../../runtime/route-table.ts';
 import { sendJson } from '../../runtime/send-json.ts';
 import type { ActionExecutors, ActionRequest, ExecuteAction } from '../../turns/executors/action-executor.ts';
 import { withheldChange } from '../approval.ts';
-import { jiraSiteOrigin } from '../jira-sites.ts';
+import { jiraSiteOfAction, jiraSiteOrigin, requestedJiraSite } from '../jira-sites.ts';
 import {
   createJiraIssueWithApi,
   getYesterdaySprintProgressWithApi,
@@ -29,7 +29,12 @@ import { createJiraApiSession, type JiraApiSession, requestJiraApi } from './res
 const TOKEN_EXPIRED =
   'Atlassian doesn’t accept the saved Jira token any more. Connect Jira with a new one to go on.';
 
-type JiraAction = (request: ActionRequest, session: JiraApiSession | null) => Promise<TaskExecution>;
+/** Does one thing at the `site` that is meant, if the task names or shows one. */
+type JiraAction = (
+  request: ActionRequest,
+  session: JiraApiSession | null,
+  site: string | null,
+) => Promise<TaskExecution>;
 
 export function createJira(runtime: Runtime, workInBrowser: ExecuteAction) {
   const { ai, credentials, permissions } = runtime;
@@ -38,16 +43,17 @@ export function createJira(runtime: Runtime, workInBrowser: ExecuteAction) {
 
   /**
    * Opens a session with the user's token. One that was typed into the message serves that one turn. A saved
-   * one that cannot be read is as good as none.
+   * one serves its own site alone: two sites may have a project and issues of the same names. One that cannot
+   * be read is as good as none.
    */
-  async function openSession({
-    inlineJiraCredential: typed,
-  }: ActionRequest['turn']): Promise<JiraApiSession | null> {
-    const credential =
-      typed?.siteUrl && typed.email
-        ? { ...typed }
-        : await credentials.getCredential('jira').catch(() => null);
-    return credential && createJiraApiSession(credential);
+  async function openSession(
+    { inlineJiraCredential: typed }: ActionRequest['turn'],
+    site: string | null,
+  ): Promise<JiraApiSession | null> {
+    if (typed?.siteUrl && typed.email) return createJiraApiSession({ ...typed });
+    const saved = await credentials.getCredential('jira').catch(() => null);
+    const isMeant = !site || jiraSiteOrigin(saved?.siteUrl) === site;
+    return saved && isMeant ? createJiraApiSession(saved) : null;
   }
 
   const executor =
@@ -58,7 +64,8 @@ export function createJira(runtime: Runtime, workInBrowser: ExecuteAction) {
         const message = 'A private task does not use your Jira connection. Ask again in a regular task.';
         return { ok: false, action, reason: 'private_session_unavailable', message };
       }
-      const told = await run(request, await openSession(turn));
+      const site = jiraSiteOfAction(request);
+      const told = await run(request, await openSession(turn, site), site);
       // Atlassian ends every token after some time.
       const isExpired = told.providerStatus === 401 && !turn.inlineJiraCredential;
       const done = isExpired ? { ok: false, ...SETUP_REQUIRED, message: TOKEN_EXPIRED } : told;
@@ -71,9 +78,8 @@ export function createJira(runtime: Runtime, workInBrowser: ExecuteAction) {
   async function withoutApi(request: ActionRequest, task: JsonRecord, message: string) {
     const { parameters, turn } = request;
     const site =
-      jiraSiteOrigin(parameters.url_or_query) ??
-      jiraSiteOrigin(turn.activeBrowserUrl) ??
-      (await questions.openJiraSite({ ...request, session: null }).catch(() => null));
+      requestedJiraSite({ task: parameters }, turn.activeBrowserUrl) ??
+      (await questions.openJiraSite(request).catch(() => null));
     if (!site) return { ok: false, ...SETUP_REQUIRED, message };
     return workInBrowser({ ...request, parameters: { ...parameters, ...task, url_or_query: site } });
   }
@@ -115,7 +121,7 @@ export function createJira(runtime: Runtime, workInBrowser: ExecuteAction) {
 
   const changeUser =
     (isInvitation: boolean): JiraAction =>
-    async (request, session) => {
+    async (request, session, site) => {
       const products = listOf(request.parameters.products)
         .map((product) => textOf(product).trim())
         .filter(Boolean);
@@ -125,7 +131,8 @@ export function createJira(runtime: Runtime, workInBrowser: ExecuteAction) {
         return missingInput(['email'], `A valid work email is required before Jira can ${deed}.`);
       }
       if (!session) {
-        const message = 'Connect a Jira administrator account in Connections before running this skill.';
+        const place = site ? ` of ${new URL(site).host}` : '';
+        const message = `Connect a Jira administrator account${place} in Connections before running this skill.`;
         return { ok: false, ...SETUP_REQUIRED, message };
       }
       const { domain } = session;
@@ -149,10 +156,10 @@ export function createJira(runtime: Runtime, workInBrowser: ExecuteAction) {
     return withoutApi(request, { description, enforcedRisk: 'read_only' }, message);
   };
 
-  const lookUp: JiraAction = (request, session) => {
+  const lookUp: JiraAction = (request, session, site) => {
     const { query, url_or_query, description, command } = request.parameters;
     return questions.searchJiraIssueAssignee(
-      asking(request, session),
+      asking(request, session, site),
       textOf(query || url_or_query || description || command),
     );
   };
@@ -160,7 +167,13 @@ export function createJira(runtime: Runtime, workInBrowser: ExecuteAction) {
   return {
     service: {
       listJiraProjects: async (route) =>
-        questions.listJiraProjects({ runtime: null, turn: {}, session: await openSession({}), route }),
+        questions.listJiraProjects({
+          runtime: null,
+          turn: {},
+          site: null,
+          session: await openSession({}, null),
+          route,
+        }),
     } satisfies JiraProjects,
     executors: {
       create_jira_issue: executor(fileIssue),
@@ -168,8 +181,8 @@ export function createJira(runtime: Runtime, workInBrowser: ExecuteAction) {
       jira_user_remove: executor(changeUser(false)),
       get_jira_sprint_progress: executor(reportSprint),
       jira_issue_lookup: executor(lookUp),
-      list_jira_projects: executor((request, session) =>
-        questions.listJiraProjects(asking(request, session)),
+      list_jira_projects: executor((request, session, site) =>
+        questions.listJiraProjects(asking(request, session, site)),
       ),
     } satisfies ActionExecutors,
   };
@@ -202,9 +215,19 @@ async function refuseUnknownToken(session: JiraApiSession): Promise<void> {
 }
 
 /** How a request is to be done. A skill has chosen its route before it comes here. */
-function asking({ runtime, turn, parameters }: ActionRequest, session: JiraApiSession | null): Asking {
+function asking(
+  { runtime, turn, parameters }: ActionRequest,
+  session: JiraApiSession | null,
+  site: string | null,
+): Asking {
   const { route } = membersOf(parameters.route);
-  return { runtime, turn, session, ...((route === 'api' || route === 'browser') && { route: { route } }) };
+  return {
+    runtime,
+    turn,
+    session,
+    site,
+    ...((route === 'api' || route === 'browser') && { route: { route } }),
+  };
 }
 
 function missingInput(missingFields: string[], message: string): TaskExecution {

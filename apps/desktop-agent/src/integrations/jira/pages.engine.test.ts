@@ -5,6 +5,7 @@ import { parseReply } from '#shared/ai/replies/replies.ts';
 import { whileRendering } from '../../browser/contract.ts';
 import type { ExecuteAction } from '../../turns/executors/action-executor.ts';
 import { openTestPages } from '../testing/open-test-pages.ts';
+import { JIRA } from '../testing/test-jira.ts';
 import { createJira } from './jira.ts';
 import {
   createJiraApiTokenInBrowser,
@@ -72,6 +73,55 @@ test('without a token an issue goes to the open site, or to that of the listed p
   expect(await fileWith([home])).toBe('https://acme.atlassian.net');
   expect(await fileWith([home, ...others])).toBe('https://acme.atlassian.net');
   expect(await fileWith([home, await web.visit(SHOP)])).toContain('open your Jira site');
+});
+
+test('the saved token serves no other site than its own, which two sites with the same project would hide', async () => {
+  const BETA = 'https://beta.atlassian.net';
+  const project = (site: string) =>
+    `<a href="https://${site}.atlassian.net/jira/software/projects/WEB/boards">${site}’s website</a>`;
+  web.answer('https://acme.atlassian.net/', TEXT + project('acme'));
+  web.answer(`${BETA}/`, TEXT + project('beta'));
+  web.answer(`${BETA}/jira/search?searchString=WEB-7`, `${TEXT}WEB-7 Dana`);
+  await web.visit('https://acme.atlassian.net/browse/WEB-7');
+  const beta = await web.visit(`${BETA}/browse/WEB-7`);
+  const extract = vi.fn<ExtractIssue>(async () =>
+    parseReply('extractJiraIssueLookupWithAI', { ok: true, data: { found: true, answer: 'It is Dana’s.' } }),
+  );
+  const workInBrowser = vi.fn<ExecuteAction>(async () => ({ ok: true }));
+  const tools = {
+    credentials: { getCredential: async () => JIRA },
+    siteAddresses: { siteUrl: () => HOME },
+    browser: { createPage: () => web.runtime.context.newPage() },
+    ai: { extractJiraIssueLookupWithAI: extract },
+    permissions: { hasPermissionGrant: async () => false },
+  };
+  const { executors } = createJira(tools as never, workInBrowser);
+  const withBrowserPageLock = (_: unknown, work: () => unknown) => work();
+  const run = (action: keyof typeof executors, parameters: object, activeBrowserUrl = beta.url()) => {
+    const turn = { activeBrowserUrl, withBrowserPageLock } as never;
+    return executors[action]({ action, parameters, runtime: web.runtime, turn });
+  };
+  const issue = { project: 'WEB', summary: 'The rack is missing' };
+  await run('create_jira_issue', issue);
+  await run(
+    'create_jira_issue',
+    { ...issue, url_or_query: 'beta.atlassian.net' },
+    'https://acme.atlassian.net/',
+  );
+  expect(workInBrowser.mock.calls.map(([{ parameters }]) => parameters.url_or_query)).toEqual([BETA, BETA]);
+  const atAcme = { reason: 'permission_required', permission: { domain: 'acme.atlassian.net' } };
+  expect(await run('create_jira_issue', issue, 'https://shop.example/')).toMatchObject(atAcme);
+  // An automation was made for the saved site.
+  const route = { route: 'api' };
+  expect(await run('create_jira_issue', { ...issue, route })).toMatchObject(atAcme);
+  expect((await run('jira_user_invite', { email: 'eve@example.com' })).message).toContain(
+    'beta.atlassian.net',
+  );
+
+  const asked = { url_or_query: `${BETA}/browse/WEB-7`, route };
+  expect(await run('list_jira_projects', asked)).toMatchObject({ projects: [{ name: 'beta’s website' }] });
+  expect(await run('jira_issue_lookup', asked)).toMatchObject({ message: 'It is Dana’s.' });
+  expect(extract.mock.calls[0]?.[0]).toMatchObject({ query: 'WEB-7', url: expect.stringContaining(BETA) });
 });
 
 test('the token dialog is gone through without taking the token, and a sign-in page is left alone', async () => {

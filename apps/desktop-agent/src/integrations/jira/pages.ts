@@ -53,12 +53,18 @@ export function isAtlassianPage(url: string): boolean {
   return /\.atlassian\.net$|(^|\.)atlassian\.com$/.test(URL.parse(url)?.hostname ?? '');
 }
 
-export async function listJiraProjectsOnPage(page: Page, atlassianHome: string): Promise<TaskExecution> {
+/** Lists the projects that a page of Atlassian's shows: those of the `site` that is asked about, if any. */
+export async function listJiraProjectsOnPage(
+  page: Page,
+  atlassianHome: string,
+  site: string | null = null,
+): Promise<TaskExecution> {
   if (!isAtlassianPage(page.url())) await page.goto(atlassianHome, OPENING).catch(ignore);
   if (!isAtlassianPage(page.url())) return { ...NOT_OPENED, projects: [] };
   await signInOr(page, waitForText(page, 10_000));
   if (isSignIn(page)) return { ...SIGN_IN_REQUEST, projects: [], ...(await placeOf(page)) };
-  const projects = await projectsOnPage(page);
+  const isAskedFor = ({ url }: JiraProject) => !site || jiraSiteOrigin(url || page.url()) === site;
+  const projects = (await projectsOnPage(page)).filter(isAskedFor);
   const ok = projects.length > 0;
   const none =
     'I could not find project cards on the current Atlassian page. Open Jira’s Projects page in a tab, and ask me to list projects again.';

@@ -22,6 +22,9 @@ import type { JiraApiSession } from './rest-client.ts';
 
 /** Who asks, and with what access to the API. */
 export interface Asking extends Pick<ActionRequest, 'runtime' | 'turn'> {
+  /** The Jira site that is asked about. Null when none is named or open. */
+  readonly site: string | null;
+  /** Null without a token of that site. */
   readonly session: JiraApiSession | null;
   /** Where the caller has chosen already. */
   readonly route?: Pick<SkillRouteResolution, 'route'> & { readonly message?: string };
@@ -37,21 +40,27 @@ export function createJiraQuestions(ground: Runtime) {
     return services().agentsAndSkills.resolveSkillRoute({ ...skill, executionPreference } as SkillManifest);
   }
 
-  /** Does something on a page of Jira: in a new tab, unless the open one is only to be read. */
+  /**
+   * Does something on a page of Jira: in a new tab, unless the open one is only to be read. Of several that are open
+   * the one that the person looks at counts, and none of another site than that asked about.
+   */
   async function onPage<Result>(
     asking: Asking,
     work: (page: Page, open?: Page) => Promise<Result>,
     mayReadOpen = false,
   ) {
     const { runtime, withBrowserPageLock } = await pageWork(ground, asking);
-    const open = runtime.context.pages().find((page) => isAtlassianPage(page.url()));
+    const isMeant = (url: string) =>
+      asking.site ? jiraSiteOrigin(url) === asking.site : isAtlassianPage(url);
+    const pages = runtime.context.pages().filter((page) => isMeant(page.url()));
+    const open = pages.find((page) => page.url() === asking.turn.activeBrowserUrl) ?? pages[0];
     const page = (mayReadOpen && open) || (await browser.createPage(runtime, { owner: 'task' }));
     sendBrowserExecution(runtime, page, 'Jira', browserPreparationProgress('navigate')).catch(() => {});
     return withBrowserPageLock(page, () => whileRendering(page, () => work(page, open)));
   }
 
-  async function openJiraSite(asking: Asking): Promise<string | null> {
-    const { runtime } = await pageWork(ground, asking);
+  async function openJiraSite(request: Pick<ActionRequest, 'runtime' | 'turn'>): Promise<string | null> {
+    const { runtime } = await pageWork(ground, request);
     return jiraSiteOfPages(runtime.context.pages(), siteAddresses.siteUrl('atlassianHome'));
   }
 
@@ -64,12 +73,10 @@ export function createJiraQuestions(ground: Runtime) {
     }
     if (route.route === 'api' && asking.session)
       return { ...(await listJiraProjectsWithApi(asking.session)), route };
-    if (route.route === 'browser') {
-      return onPage(
-        asking,
-        (page) => listJiraProjectsOnPage(page, siteAddresses.siteUrl('atlassianHome')),
-        true,
-      );
+    // The saved token may be of another site than this one.
+    if (route.route === 'browser' || (route.route === 'api' && asking.site)) {
+      const atlassianHome = siteAddresses.siteUrl('atlassianHome');
+      return onPage(asking, (page) => listJiraProjectsOnPage(page, atlassianHome, asking.site), true);
     }
     const message =
       route.route === 'api'
@@ -92,7 +99,7 @@ export function createJiraQuestions(ground: Runtime) {
       return { ...(await searchJiraIssueAssigneeWithApi(asking.session, query)), route };
     return onPage(asking, (page, open) =>
       searchJiraIssueOnPage(page, query, {
-        site: jiraSiteOrigin(asking.turn.activeBrowserUrl) ?? jiraSiteOrigin(open?.url()),
+        site: asking.site ?? jiraSiteOrigin(open?.url()),
         atlassianHome: siteAddresses.siteUrl('atlassianHome'),
         extract: ai.extractJiraIssueLookupWithAI,
       }),

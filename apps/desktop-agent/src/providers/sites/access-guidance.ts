@@ -111,7 +111,7 @@ export function createAccessGuidance({
 }: {
   readonly hosted: Pick<HostedDiscovery, 'fetchApiSetupGuidance' | 'fetchServiceAccessGuidance'>;
   readonly catalog: () => Pick<ProviderCatalog, 'loadSkills'>;
-  readonly credentials: Pick<CredentialAccess, 'hasCredential' | 'getCredentialHealth'>;
+  readonly credentials: Pick<CredentialAccess, 'hasCredential' | 'getCredential' | 'getCredentialHealth'>;
   readonly labelForService: LabelForService;
   readonly now?: () => number;
 }): AccessGuidance {
@@ -143,13 +143,18 @@ export function createAccessGuidance({
     return Promise.all(
       [...offered.values()].map(async (api) => ({
         ...api,
-        credentialStatus: await credentialStatus(api.id),
+        credentialStatus: await credentialStatus(api),
       })),
     );
   }
 
-  async function credentialStatus(service: string): Promise<SiteApi['credentialStatus']> {
-    if (await credentials.hasCredential(service)) return 'configured';
+  async function credentialStatus({ id: service, fields }: Pick<SiteApi, 'id' | 'fields'>) {
+    if (await credentials.hasCredential(service)) {
+      const site = fields.find(({ defaultValue }) => defaultValue);
+      const saved = site && membersOf(await credentials.getCredential(service).catch(() => null))[site.name];
+      const savedFor = URL.parse(textOf(saved))?.origin ?? site?.defaultValue;
+      return savedFor === site?.defaultValue ? 'configured' : 'other_site';
+    }
     return credentials.getCredentialHealth(service) === 'reconnect_required'
       ? 'reconnect_required'
       : 'missing';

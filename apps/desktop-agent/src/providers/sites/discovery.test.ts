@@ -142,6 +142,9 @@ test('a Jira site is offered the form for its key, with guidance that is held to
     apiToken: 'twelve-signs',
   });
   expect((await discover(origin)).apis).toMatchObject([{ credentialStatus: 'configured' }]);
+  expect((await discover('https://shop.atlassian.net')).apis).toMatchObject([
+    { credentialStatus: 'other_site' },
+  ]);
   expect((await discover('https://notatlassian.net')).apis).toEqual([]);
 
   const guidance = (more = {}) => post('/api/integrations/setup-guidance', { origin, id: 'jira', ...more });

@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from 'preact/hooks';
+import { isOneOf } from '#shared/checks.ts';
 import type { SiteApi, SiteApiGuidance } from '#shared/providers/site-access.ts';
 import { sendPageEvent } from '../../../page/utilities/page-events.ts';
 import { Button } from '../../core/controls/button.tsx';
@@ -10,8 +11,20 @@ export const API_SAVED = 'API access saved. Ask your question below.';
 
 const STATUS = {
   configured: 'Saved on this device',
+  other_site: 'Saved for another site',
   reconnect_required: 'Reconnect API access',
   missing: 'API access available',
+};
+
+const STORED_HERE = 'Your token will be stored securely on this device.';
+
+const FORM_HINTS = {
+  configured:
+    'Your API credentials are saved securely. Enter new credentials below only to replace them. Your saved access stays unchanged until you save.',
+  other_site:
+    'The saved credentials are for another site. Those you enter for this one take their place once you save.',
+  reconnect_required: STORED_HERE,
+  missing: STORED_HERE,
 };
 
 interface SiteApiFormProps {
@@ -24,7 +37,7 @@ interface SiteApiFormProps {
 /** The key for an API that this build knows how to use on the site. */
 export function SiteApiForm({ api, embedded = false, onSaved }: SiteApiFormProps) {
   const { origin, id, label, savePath, credentialStatus } = api;
-  const isConfigured = credentialStatus === 'configured';
+  const isConfigured = isOneOf(credentialStatus, ['configured', 'other_site']);
   const [isExpanded, setExpanded] = usePanelMemoryState([origin, id, 'expanded'], embedded && !isConfigured);
   const [phase, setPhase] = useState<'idle' | 'saving' | 'saved' | 'failed'>('idle');
   const isSaving = phase === 'saving';
@@ -76,11 +89,7 @@ export function SiteApiForm({ api, embedded = false, onSaved }: SiteApiFormProps
       {phase === 'saved' && <p role="status">{API_SAVED}</p>}
       {isExpanded && (
         <form ref={form} className="connection-form" onSubmit={save}>
-          <p>
-            {isConfigured
-              ? 'Your API credentials are saved securely. Enter new credentials below only to replace them. Your saved access stays unchanged until you save.'
-              : 'Your token will be stored securely on this device.'}
-          </p>
+          <p>{FORM_HINTS[credentialStatus]}</p>
           <ApiFields api={api} isSaving={isSaving} />
           <Button type="submit" variant="primary" size="compact" disabled={isSaving}>
             {isSaving ? 'Saving…' : isConfigured ? 'Replace API access' : 'Save API access'}
