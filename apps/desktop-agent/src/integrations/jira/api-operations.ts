@@ -6,6 +6,7 @@ import { localDateKey } from '#shared/integrations/calendar.ts';
 import type { OutputOf } from '#shared/skills/skill-values.ts';
 import type { EvidenceCache, TaskExecution } from '#shared/turns/execution.ts';
 import type { Reason } from '#shared/turns/reasons.ts';
+import { jiraSiteOrigin } from '../jira-sites.ts';
 import { type JiraProject, projectsSentence } from './project-lists.ts';
 import { type JiraApiResponse, type JiraApiSession, requestJiraApi } from './rest-client.ts';
 
@@ -153,6 +154,18 @@ export async function listJiraProjectsWithApi(session: JiraApiSession): Promise<
   return { ok, source, projects, providerStatus, message: ok ? projectsSentence(projects) : none };
 }
 
+const ISSUE_KEY = /^[a-z][a-z\d_]+-\d+$/i;
+
+/** What to search for: an issue's key, also where it was typed in small letters or as a link, else the words. */
+export function issueToFind(asked: string): string {
+  const words = asked.trim().replace(/^"|"$/g, '');
+  const url = URL.parse(/^https?:/i.test(words) ? words : `https://${words}`);
+  const places = jiraSiteOrigin(url)
+    ? [url?.searchParams.get('selectedIssue'), ...(url?.pathname.split('/').reverse() ?? [])]
+    : [words];
+  return places.find((place) => place && ISSUE_KEY.test(place))?.toUpperCase() ?? words;
+}
+
 export async function searchJiraIssueAssigneeWithApi(
   session: JiraApiSession,
   query: string,
@@ -162,7 +175,7 @@ export async function searchJiraIssueAssigneeWithApi(
     reply: await search(session, jql, 5, ['summary', 'assignee', 'status', 'updated']),
   });
   // A search for text does not find an issue by its key, but finds others that mention it.
-  const byKey = /^[A-Z][A-Z\d_]+-\d+$/.test(query) ? await find(`key = "${query}"`) : null;
+  const byKey = ISSUE_KEY.test(query) ? await find(`key = "${query}"`) : null;
   // Jira answers 400 for a key that no issue has. Any other failure says nothing of the issue.
   const isUnknown =
     byKey?.reply.status === 400 || (byKey?.reply.ok && issuesOf(session, byKey.reply).length === 0);

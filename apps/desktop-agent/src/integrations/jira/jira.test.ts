@@ -34,6 +34,14 @@ test('a credential is checked, never given back, and then answers questions', as
     url: `${JIRA.siteUrl}/browse/WEB-7`,
     extraction: { data: { answer: 'WEB-7 - Login fails is assigned to Bob and is Done.' } },
   });
+  for (const url_or_query of [
+    'web-7',
+    `${JIRA.siteUrl}/browse/WEB-7?focusedId=1`,
+    'acme.atlassian.net/jira/software/projects/WEB/boards/1?selectedIssue=WEB-7',
+  ])
+    expect(await turn('jira_issue_lookup', 'read', { url_or_query })).toMatchObject({
+      url: `${JIRA.siteUrl}/browse/WEB-7`,
+    });
   expect(await turn('jira_issue_lookup', 'read', { url_or_query: String.raw`"a" OR b\"` })).toMatchObject({
     ok: false,
   });

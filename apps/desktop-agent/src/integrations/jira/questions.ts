@@ -9,7 +9,7 @@ import type { SkillRouteResolution } from '../../planner/skills/skill-route.ts';
 import type { ActionRequest } from '../../turns/executors/action-executor.ts';
 import { jiraSiteOrigin } from '../jira-sites.ts';
 import { pageWork } from '../page-work.ts';
-import { listJiraProjectsWithApi, searchJiraIssueAssigneeWithApi } from './api-operations.ts';
+import { issueToFind, listJiraProjectsWithApi, searchJiraIssueAssigneeWithApi } from './api-operations.ts';
 import {
   createJiraApiTokenInBrowser,
   isAtlassianPage,
@@ -87,7 +87,7 @@ export function createJiraQuestions(ground: Runtime) {
   }
 
   async function searchJiraIssueAssignee(asking: Asking, words: string): Promise<TaskExecution> {
-    const query = words.trim().replace(/^"|"$/g, '');
+    const query = issueToFind(words);
     let route = asking.route ?? (await routeOf('lookup', asking));
     if (route.route === 'mcp') {
       const found = await askConnectedServer(query);
