@@ -140,9 +140,9 @@ export function replaceToldSecrets<Value>(
   return mapTexts(value, (text, name) => replace(text, standIn, name, true)) as Value;
 }
 
-/** What a member is called tells of its text as the words before it do. */
+/** What a member is called tells of its text as the words before it do, but for one that only calls it a text. */
 const secretsOf = (text: string, name: string, isOwn: boolean): readonly string[] => [
-  ...secretsInText(`${name}: ${text}`),
+  ...secretsInText(name === 'message' || name === 'text' ? text : `${name}: ${text}`),
   ...(isOwn ? secretsInMessage(text) : []),
 ];
 

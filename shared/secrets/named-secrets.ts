@@ -75,6 +75,9 @@ const isAnyCode = (before: string) => BEHIND_CODE.test(before) && !BEHIND_NAME.t
 /** "The dishwasher shows code …", "What does code …" */
 const READ_OFF =
   /(?<!\p{L})(?:(?:shows?|displays?|reports?|flashes|blinks|zeigt|meldet|blinkt|stopp?(?:s|ed) with)(?: me)?|(?:page|screen|display|machine|program) (?:says|reads)|what (?:does|do|is)|what['’]s|meaning of|was (?:bedeutet|hei(?:ß|ss)t|ist))(?: the| an?| der| den| einen)?(?: \p{L}+)? code:? ["'“„]?$/iu;
+/** "The dishwasher has code E-24": people have other codes, and so have locks. */
+const THING_GIVES =
+  /(?<!\p{L})(?:machine|(?:dish)?washer|dryer|oven|fridge|freezer|boiler|heat(?:er|ing)|printer|car|engine|tv|console|playstation|xbox|camera|netflix|\p{L}*maschine|\p{L}*spüler|trockner|ofen|herd|heizung|drucker|auto|fernseher)(?: (?:has|gives|says|hat|gibt))(?: me| mir)?(?: the| an?| den| einen)?(?: \p{L}+)? code:? ["'“„]?$/iu;
 const MEANS = /^["'”“]? (?:means?|stands? for|bedeutet)(?!\p{L})/iu;
 const SHORT = /^(?:[a-z]{1,3}[-_]?)?\d{1,5}(?:-\d|[a-z])?$/i;
 /** Words for how a code is sent or shown to somebody, who enters it elsewhere. */
@@ -85,7 +88,7 @@ const ENTERED =
 const isReadOff = (word: string, before: string, after: string) =>
   SHORT.test(word) &&
   isAnyCode(before) &&
-  (READ_OFF.test(before) || MEANS.test(after)) &&
+  (READ_OFF.test(before) || MEANS.test(after) || (/^[a-z]/i.test(word) && THING_GIVES.test(before))) &&
   !SENT.test(before) &&
   !/^["'”“]? (?:for|für|to) /.test(after) &&
   !ENTERED.test(before + after);

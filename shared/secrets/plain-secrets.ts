@@ -4,7 +4,7 @@ import { isAside, isCode, isRemark, NOT, phraseIn, VERB_BEHIND } from './secret-
 
 /** "Wifi: network Seeblick", "Wifi: Seeblick, password …": there the name of the network comes first. */
 const IS_NETWORK = `\\s*(?:(?:network|netz(?:werk)?|ssid)(?!\\p{L})|[^\\n.:;]{1,40}[,;]\\s*(?:${NAMES.password}|key|schl(?:ü|ue)ssel|pass|code)(?!\\p{L}))`;
-const NAME = `(?:${NAMES.password}|${NAMES.phrase}|${NAMES.wifi}|(?<![a-z])(?:pass(?=:)|(?:wi-?fi|wlan)(?=:(?!${IS_NETWORK})| - )))`;
+const NAME = `(?:${NAMES.password}|${NAMES.phrase}|${NAMES.wifi}|(?<![a-z])(?:pass(?=:)|(?<=(?:user(?:name)?|login|benutzer(?:name)?)[ :]{1,2}[^ ]{1,40}[ ,/]{1,2})pass|(?:wi-?fi|wlan)(?=:(?!${IS_NETWORK})| - )))`;
 /** With one of these the sentence goes on to what the password is. */
 const VERB = `${IS}|has|had|needs?|used|ought|should|will|would|could|may|might|must|soll(?:te)?|muss|wird`;
 /** "Will be", "is probably going to be", "has to be" */

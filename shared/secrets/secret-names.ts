@@ -104,7 +104,7 @@ export const TOKEN_PARAMETER = '(?<!(?:page|next|continuation|sync|cursor)[_-]?)
 
 /** Codes that everybody may read. */
 export const OTHER_CODES =
-  '(?:(?:zip|post|postal|flight|train|tracking|model|part|reservation|area|country|dial|discount|promo|coupon|voucher|booking|confirmation|error|exit|status|item|product|tax|colou?r|dress|source|hex|https?)[ _-]?codes?|(?<![a-z])(?:diall?ing|sort|fault|ral|hs|icd|course|cost|project|paint)[ -]codes?|(?:gutschein|rabatt|fehler|quell)-?codes?|c[oó]digo postal|code postal|(?:en|de|op|uni|bar|post|byte|qr-?)code[ds]?)';
+  '(?:(?:zip|post|postal|flight|train|tracking|model|part|reservation|area|country|dial|discount|promo|coupon|voucher|booking|confirmation|error|exit|status|item|product|tax|colou?r|dress|source|hex|https?)[ _-]?codes?|(?<![a-z])(?:diall?ing|exam|engine|ingredient|sort|fault|ral|hs|icd|course|cost|project|paint)[ -]codes?|(?:gutschein|rabatt|fehler|quell)-?codes?|c[oó]digo postal|code postal|(?:en|de|op|uni|bar|post|byte|qr-?)code[ds]?)';
 
 /** "Password resets", "the login page": something about secrets. */
 export const OTHER_NOUNS =

@@ -636,6 +636,9 @@ test.each([
   'Log in to 192.168.1.5:8123 as ada with password {hunter2secret} and tell me the temperature',
   'Sign in to shop24 as ada with password {hunter2secret}',
   'ssh to build-server2 as ci with password {hunter2secret}',
+  'Log in to the shop, user ada pass {kaffee}',
+  'The dishwasher has code E-24 and the car gives me code P0301, the gate has code {C4711}',
+  'The exam code is 70-483, the engine code is CAXA12, the ingredient code is E330',
   'Answer the security question with {Biscuit}',
   'Sicherheitsfrage: erstes Haustier? Antwort: {Waldi}',
   // What is no secret is needed for the task.

@@ -11,7 +11,7 @@ import type { MainIpc } from '../bridge/main-ipc.ts';
 import type { WorkspaceWindows } from '../windows/contract.ts';
 import type { Tabs } from './contract.ts';
 import { transferBrowserFocusToShell } from './keyboard.ts';
-import type { Tab } from './tab.ts';
+import { browserPageDestination, type Tab } from './tab.ts';
 
 const PAGE_UNAVAILABLE = 'The active browser page is unavailable.';
 const PAINT_INTERVAL_MS = 80;
@@ -186,7 +186,7 @@ async function navigate(
 
   if (action === 'back' || action === 'forward') await tabs.navigateBrowserPage(tab, action);
   if (action === 'reload' && isEntered && tab.answersForm) {
-    if (await tabs.mayLeavePage(tab)) tabs.startBrowserViewNavigation(tab, tab.currentUrl);
+    if (await tabs.mayLeavePage(tab)) tabs.startBrowserViewNavigation(tab, browserPageDestination(tab));
   } else if (action === 'reload' && !(await tabs.reloadBrowserPage(tab))) throw new Error(PAGE_UNAVAILABLE);
   return { ...tabs.browserViewState(tab), reloadStarted: action === 'reload' };
 }

@@ -762,3 +762,26 @@ async function loseEngine({ shell }: TestTabs): Promise<void> {
   for (const { pid, kind } of processes) if (kind === 'engine') process.kill(pid, 'SIGKILL');
   await lost;
 }
+
+test('the address of a form’s answer that came back, entered anew, opens its page', async () => {
+  await using site = await startTestSite();
+  await using stage = await openTestTabs();
+  const { host, tabs } = stage;
+  const url = `${site.origin}/paid`;
+  const history = { entries: [{ url, title: 'Paid', answersForm: true }], current: 0 };
+  const session = {
+    version: 5,
+    tabs: [
+      { tabId: 'other', url: `${site.origin}/other`, active: true },
+      { tabId: 'paid', url, answersForm: true, history },
+    ],
+  };
+  await mkdir(dirname(sessionFile(stage)), { recursive: true });
+  await writeFile(sessionFile(stage), JSON.stringify(session));
+  tabs.restoreBrowserSessionState(await stage.openWindow());
+  await host.show({ id: 'other', resumeOverlay: true });
+  await stage.loaded(`${site.origin}/other`);
+  await host.show({ id: 'paid', resumeOverlay: true });
+  await host.navigate({ id: 'paid', action: 'reload', isEntered: true });
+  await stage.loaded(url);
+});

@@ -40,8 +40,12 @@ export function readAskPage(
       : '';
   const roleOf = (element: Element) => element.getAttribute('role') || element.localName;
   const isDisabled = (element: Element) => element.matches(':disabled, [aria-disabled="true"]');
-  const webAddress = (element: Element) =>
-    element instanceof HTMLAnchorElement && /^https?:$/.test(element.protocol) ? new URL(element.href) : null;
+  /** A link's address. Files link to each other by one that leads there only from their page. */
+  function webAddress(element: Element): URL | null {
+    if (!(element instanceof HTMLAnchorElement) || !/^https?:$/.test(element.protocol)) return null;
+    const isOfFile = element.host === location.host && /^file-.*\.localhost$/.test(location.hostname);
+    return isOfFile ? null : new URL(element.href);
+  }
   function labelsOf(control: HTMLElement): string {
     const labels = [...((control as HTMLInputElement).labels ?? [])];
     // A list within its label shows all its choices there.

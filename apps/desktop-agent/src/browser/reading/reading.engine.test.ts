@@ -122,6 +122,15 @@ test('a page is read as it is drawn, with its web components and the frames of i
   expect((await read()).contextPartial).toBe(true);
 });
 
+test('a link between saved files is read by its name: its address leads there only from their page', async () => {
+  await using tab = await tabs.open('');
+  const links = '<a href="cleaning.html">Cleaning</a> <a href="https://shop.example/">Shop</a>';
+  const { port } = new URL(tabs.site.origin);
+  await tab.page.goto(tabs.serve(links, `http://file-${'0a'.repeat(16)}.localhost:${port}`));
+  const { visibleText } = await collectAskPageContent(tab.page, openTestPolicy());
+  expect(visibleText).toBe('Cleaning Shop (https://shop.example/)');
+});
+
 test('who wrote a mail is told with the address, also when they call themselves by another', async () => {
   await using tab = await tabs.open(`<h3><span email="ada@example.com">Ada</span></h3>
     <h3><span email="eve@example.com">bob@example.com</span></h3>`);
