@@ -17,6 +17,7 @@ import { openTestPolicy } from '../hosted/policy/open-test-policy.ts';
 import type { BrowserPage } from '../runtime/browser-runtimes.ts';
 import { noPageReading } from '../testing/fake-browser.ts';
 import { onVoidApproval } from '../turns/approvals/void-approvals.ts';
+import type { AgentTurnCore } from '../turns/core/types.ts';
 import type { ActionRequest } from '../turns/executors/action-executor.ts';
 import { addCalendarInviteGuests, submitCalendarInvite } from './calendar/invite-form.ts';
 import { createCalendarPage } from './calendar/page-meetings.ts';
@@ -60,6 +61,7 @@ async function openApps(answers: JsonRecord = {}) {
     noPageReading,
     operations,
   );
+  const workInBrowser = vi.fn<AgentTurnCore['runKnownAction']>(async () => ({ ok: true }));
   const sendInvite = createSendInvite({
     browser,
     automation: () => automation,
@@ -72,9 +74,11 @@ async function openApps(answers: JsonRecord = {}) {
       }),
     },
     ai: { normalizeCalendarInviteWithBackend: async (task: unknown) => task },
+    core: () => ({ runKnownAction: workInBrowser }),
   } as never);
   const executors = { ...docs.executors, send_calendar_invite: sendInvite };
   return {
+    workInBrowser,
     forms,
     calendarChanged,
     calendar: createCalendarPage({ ...tools, operations: () => operations } as never),
@@ -341,6 +345,25 @@ test('an invitation is filled into Calendar’s form, and saved only with every 
   google.answer(`${CALENDAR}r/eventedit`, 204);
   const message = expect.stringContaining('I couldn’t open calendar.google.com.');
   expect(await invite('bob@example.com')).toMatchObject({ ok: false, retryable: true, message });
+});
+
+test('where Calendar speaks another language its form is opened in English, or left to the agent on the page', async () => {
+  const german = EVENT_FORM.replace('"Title"', '"Titel"');
+  google.answer(`${CALENDAR}r/eventedit`, german);
+  google.answer(`${CALENDAR}r/eventedit?hl=en`, EVENT_FORM);
+  const { run, workInBrowser } = await openApps();
+  const invitation = { title: 'Lunch', startsAt: '2027-04-01 12:00', attendees: 'bob@example.com' };
+  const invite = () => run('send_calendar_invite', { ...invitation, durationMinutes: 60 });
+  expect(await invite()).toMatchObject({ reason: 'permission_required' });
+  expect(workInBrowser).not.toHaveBeenCalled();
+
+  google.answer(`${CALENDAR}r/eventedit?hl=en`, german);
+  expect(await invite()).toEqual({ ok: true });
+  const [, action, task] = workInBrowser.mock.lastCall ?? [];
+  expect([action, task?.sends]).toEqual(['sandboxed_browser_steps', true]);
+  expect(task?.description).toMatch(/"Lunch".*"bob@example.com".*"2027-04-01 12:00"/);
+  // The form that could not be filled in is not left behind.
+  expect(google.runtime.context.pages()).toHaveLength(1);
 });
 
 test('a changed invitation takes the place of the earlier one in its form, and no other', async () => {

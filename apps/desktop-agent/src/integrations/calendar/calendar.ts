@@ -155,7 +155,16 @@ export function createCalendar(runtime: Runtime, account: GoogleAccount, mcp: Go
     },
     executors: {
       get_calendar_meetings: getCalendarMeetings,
-      send_calendar_invite: createSendInvite({ account, invites, inputs, ai, browser, automation, forms }),
+      send_calendar_invite: createSendInvite({
+        account,
+        invites,
+        inputs,
+        ai,
+        browser,
+        automation,
+        forms,
+        core: () => services().agentTurnCore,
+      }),
     } satisfies ActionExecutors,
     createRoutes: () =>
       createCalendarRoutes({

@@ -7,6 +7,7 @@ import type { PendingTask, TaskExecution } from '#shared/turns/execution.ts';
 import type { PlannedTask, TaskInputs } from '#shared/turns/plan.ts';
 import {
   type BrowserAutomation,
+  browserStepTarget,
   findPageOfTask,
   holdsOwnWords,
   leaveDocument,
@@ -14,6 +15,7 @@ import {
   notOpened,
   openAddress,
   readBrowserContext,
+  readBrowserFieldValue,
 } from '../../browser/contract.ts';
 import type { HostedAI } from '../../hosted/ai/hosted-ai.ts';
 import { currentAITaskId } from '../../hosted/ai/scope/task-scope.ts';
@@ -21,6 +23,7 @@ import { retainedTask } from '../../planner/retained-task.ts';
 import { textForOthers } from '../../planner/text-for-others.ts';
 import type { BrowserPage, BrowserRuntime, BrowserRuntimes } from '../../runtime/browser-runtimes.ts';
 import { editedInvitation, taskOfInvitation } from '../../turns/approvals/edited-invitation.ts';
+import type { AgentTurnCore } from '../../turns/core/types.ts';
 import type { ActionRequest, ExecuteAction } from '../../turns/executors/action-executor.ts';
 import type { GoogleAccount } from '../google/account.ts';
 import { googleCalendarAccountUrl } from '../google/addresses.ts';
@@ -28,6 +31,7 @@ import type { ApiInvites } from './api-invites.ts';
 import { inspectCalendarInviteGuests } from './calendar.in-page.ts';
 import { readInviteForm, withFormChanges } from './form-changes.ts';
 import {
+  type CalendarInviteFields,
   calendarInviteDraftFields,
   calendarInviteEventTiming,
   type InviteDraft,
@@ -50,6 +54,7 @@ export interface SendInviteTools {
   readonly browser: Pick<BrowserRuntimes, 'getRuntime' | 'createPage'>;
   readonly automation: () => BrowserAutomation;
   readonly forms: StandingForms;
+  readonly core: () => Pick<AgentTurnCore, 'runKnownAction'>;
 }
 
 const REVIEW = 'Review the invitation before it is sent. Nothing has been saved or sent.';
@@ -64,7 +69,7 @@ const FILLED_ANEW =
 type Draft = InviteDraft & Pick<ActionRequest['parameters'], 'approvedStateChange'>;
 
 export function createSendInvite(tools: SendInviteTools): ExecuteAction {
-  const { account, invites, inputs, ai, browser, forms } = tools;
+  const { account, invites, inputs, ai, browser, forms, core } = tools;
 
   return async function sendInvite(request) {
     const { parameters, turn } = request;
@@ -145,11 +150,8 @@ export function createSendInvite(tools: SendInviteTools): ExecuteAction {
     return mayLeave && isFree && !(await holdsOwnWords(page)) ? page : null;
   }
 
-  async function inForm(
-    draft: Draft,
-    { runtime: given, turn }: ActionRequest,
-    task: PendingTask,
-  ): Promise<TaskExecution> {
+  async function inForm(draft: Draft, request: ActionRequest, task: PendingTask): Promise<TaskExecution> {
+    const { runtime: given, turn } = request;
     const fields = calendarInviteDraftFields(draft);
     if (!fields) return TIME_INVALID;
     const timing = calendarInviteEventTiming(draft, fields);
@@ -158,7 +160,8 @@ export function createSendInvite(tools: SendInviteTools): ExecuteAction {
     // The form has no field for a zone: it reads a time on the user's own clock.
     const start = wallTimeAt(timing.startsAt, systemCalendarTimeZone());
     const asked = { ...fields, start, attendees: fields.attendees.map((email) => email.toLowerCase()) };
-    const formUrl = googleCalendarAccountUrl(turn.activeBrowserUrl, 'r/eventedit');
+    // Its fields and buttons are found by their English names.
+    const formUrl = `${googleCalendarAccountUrl(turn.activeBrowserUrl, 'r/eventedit')}?hl=en`;
 
     const runtime = given ?? (await (turn.resolveRuntime ?? browser.getRuntime)());
     const standing = standingForm(turn, task);
@@ -166,7 +169,7 @@ export function createSendInvite(tools: SendInviteTools): ExecuteAction {
     const page = there ?? (await browser.createPage(runtime, { owner: 'task' }));
     const giveUp = async () => there ?? page.close().catch(() => {});
     const { browserPageOperations, runProvidedSandboxPlan, runApprovedSandboxPlan } = tools.automation();
-    return browserPageOperations.run(page, async () => {
+    const done = await browserPageOperations.run(page, async (): Promise<TaskExecution | null> => {
       const kept = standing && (await holdsOwnWords(page)) ? standing : null;
       const known = kept && new Set([...kept.guests, ...kept.earlier.attendees]);
       const own = known && (await readInviteForm(page, [...known]));
@@ -192,7 +195,12 @@ export function createSendInvite(tools: SendInviteTools): ExecuteAction {
       const approval = randomUUID();
       const plan = { ...form, mcpApproval: approval };
       const filled = await runProvidedSandboxPlan(runtime, textOf(turn.message), plan, { browserPage: page });
-      if (!filled.permission) return filled;
+      if (!filled.permission) {
+        const isKnown = await readBrowserFieldValue(page, browserStepTarget({ label: 'Title' }));
+        if (isKnown !== undefined) return filled;
+        await giveUp();
+        return null;
+      }
       if (draft.approvedStateChange === true) {
         return runApprovedSandboxPlan(runtime, plan.goal, plan, {
           withBrowserPageLock: (_held, work) => work(),
@@ -233,6 +241,23 @@ export function createSendInvite(tools: SendInviteTools): ExecuteAction {
         subject: invitationSubject(invitation.title, everybody),
       };
     });
+    return done ?? onUnknownForm(asked, request, formUrl);
+  }
+
+  /** Has the agent fill in a form whose fields have other names, as where Calendar speaks another language. */
+  function onUnknownForm(
+    { start, ...invitation }: CalendarInviteFields,
+    { parameters, runtime, turn }: ActionRequest,
+    formUrl: string,
+  ): Promise<TaskExecution> {
+    const event = { ...invitation, startsAt: new Date(start).toISOString().slice(0, 16).replace('T', ' ') };
+    const task = {
+      description: `Create exactly this event in Google Calendar, and send the invitation to its guests: ${JSON.stringify(event)}`,
+      url_or_query: formUrl,
+      sends: true,
+      enforcedRisk: 'state_change',
+    };
+    return core().runKnownAction(runtime, 'sandboxed_browser_steps', { ...parameters, ...task }, turn);
   }
 }
 
