@@ -167,8 +167,8 @@ function gatedLocator(locator: Locator, call: ToolCall | null): Locator {
       const kind = await kindOfEditor(options);
       await leaveToPerson(options);
       if (kind === 'drawn') await locator.press(SELECT_ALL, brief(options));
-      if (kind === 'rich' && (await changeIn(value, undefined, options))) return;
       if (await locator.evaluate(fillBeside, { text: value }, brief(options))) return;
+      if (kind === 'rich' && (await changeIn(value, undefined, options))) return;
       return locator.fill(value, brief(options));
     },
     // Typed key by key a text replaces what stood there, too. What only listens to keys has nothing to empty.

@@ -2,7 +2,7 @@ interface Place {
   readonly field: HTMLElement;
   /** In a rich text: other fields remember it themselves. */
   caret?: Range | undefined;
-  /** Whose keys come now can only be told when the task presses none. */
+  /** Whose keys come now can only be told while the task presses none. */
   isTasksTurn: boolean;
   isOver?: boolean;
   until: number;
@@ -12,7 +12,10 @@ interface Place {
 export interface PlaceTaking {
   /** When the task had its hands on the page. */
   readonly ownInputs: readonly { readonly from: number; readonly to: number }[];
-  /** With what it comes: between the caret and its text nobody may take the caret from it. */
+  /**
+   * With what it comes. Keys may be its own from the start. Whatever else it does, the keys stay the person's until it takes
+   * the caret for a text: an earlier step may have left that in the task's field, and what they wrote there would be lost.
+   */
   readonly hands: 'keys' | 'text' | 'pointer';
 }
 
@@ -64,7 +67,7 @@ export function keepPlace({ ownInputs, hands }: PlaceTaking): void {
   const place: Place = {
     field,
     caret: caret || undefined,
-    isTasksTurn: hands !== 'pointer',
+    isTasksTurn: hands === 'keys',
     until: Number.POSITIVE_INFINITY,
     end,
   };
@@ -139,26 +142,38 @@ export function returnPlace({ limitMs, since }: { readonly limitMs: number; read
 
 /**
  * Replaces the text of a field without a moment in which the person, who writes in another one, could write there. False
- * where nobody does, or where it can't be done: then it takes the caret. `leaves`: a click of the task that has taken the
- * caret to the field was only for this text.
+ * where nobody does, or where it can't be done: then the task takes the caret, and the keys are its own. `leaves`: a click
+ * of the task that has taken the caret to the field was only for this text. `needsCaret`: what comes next needs it there.
  */
 export function fillBeside(
   field: Element,
-  { text, leaves = false }: { readonly text: string; readonly leaves?: boolean },
+  {
+    text,
+    leaves = false,
+    needsCaret = false,
+  }: { readonly text: string; readonly leaves?: boolean; readonly needsCaret?: boolean },
 ): boolean {
-  const { [Symbol.for('orvan.personsField')]: own } = window as object as Record<
-    symbol,
-    HTMLElement | undefined
-  >;
-  const { activeElement } = field.getRootNode() as Document | ShadowRoot;
+  const PLACE = Symbol.for('orvan.place');
+  const PERSONS = Symbol.for('orvan.personsField');
+  const { [PLACE]: kept, [PERSONS]: own }: { [PLACE]?: Place; [PERSONS]?: HTMLElement } = window as object;
+  const takeCaret = () => {
+    if (kept) kept.isTasksTurn = true;
+    return false;
+  };
+  // Many editors write in a frame of their own.
+  const innerFocus = (element: Element) =>
+    (element.shadowRoot ?? (element as Partial<HTMLIFrameElement>).contentDocument)?.activeElement;
+  let active = document.activeElement;
+  for (let inner = active; inner; inner = innerFocus(inner) ?? null) active = inner;
   const isText =
     field instanceof HTMLTextAreaElement ||
     (field instanceof HTMLInputElement && /^(?:email|number|search|tel|text|url)$/.test(field.type));
-  const isLeft = leaves && field === activeElement && !own?.isContentEditable;
-  if (!own || own === field || !isText || !(own === activeElement || isLeft)) return false;
-  if (field.readOnly || field.matches(':disabled') || !field.checkVisibility()) return false;
-  const selection = getSelection();
-  const range = own.isContentEditable && selection?.rangeCount ? selection.getRangeAt(0) : undefined;
+  const isLeft = leaves && field === active && (!own?.isContentEditable || kept?.caret);
+  if (needsCaret || !own || own === field || !isText || !(own === active || isLeft)) return takeCaret();
+  if (field.readOnly || field.matches(':disabled') || !field.checkVisibility()) return takeCaret();
+  const selection = own.ownerDocument.getSelection();
+  const marked = own === active && selection?.rangeCount ? selection.getRangeAt(0) : kept?.caret;
+  const range = own.isContentEditable ? marked : undefined;
   const place =
     range && ([range.startContainer, range.startOffset, range.endContainer, range.endOffset] as const);
   const before = field.value;
@@ -169,5 +184,5 @@ export function fillBeside(
   const isTaken = field.value !== before || before === text;
   own.focus({ preventScroll: true });
   if (place) selection?.setBaseAndExtent(...place);
-  return isTaken;
+  return isTaken || takeCaret();
 }

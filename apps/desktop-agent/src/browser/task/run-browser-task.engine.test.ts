@@ -9,6 +9,7 @@ import { withRequestCancellation } from '../../execution/request-cancellation.ts
 import { withExecutionWatchdog } from '../../execution/watchdog.ts';
 import { redactKeptText } from '../../turns/redaction/message.ts';
 import { sha256 } from '../evidence/digest.ts';
+import { fillBeside } from '../targets/own-place.in-page.ts';
 import { openTestTabs, type TestTabs } from '../testing/open-test-tabs.ts';
 import {
   act,
@@ -23,7 +24,7 @@ import {
 } from '../testing/scripted-task.ts';
 import { awaitedOn } from './approvals.ts';
 import { browserMCPDecisionContext } from './broker-decision.ts';
-import { watchOpenDocuments } from './own-words.ts';
+import { keepingPlace, watchOpenDocuments } from './own-words.ts';
 import type { BrowserTaskOptions } from './types.ts';
 
 let tabs: TestTabs;
@@ -691,6 +692,19 @@ test('whoever writes in a field goes on there also while the task ticks a box', 
     'Dear all of you',
     true,
   ]);
+});
+
+test('whoever writes in a field goes on there also between a click of the task on another and its text', async () => {
+  await using tab = await tabs.open('<textarea id="letter"></textarea><input id="name">');
+  const [letter, name] = [tab.page.locator('#letter'), tab.page.locator('#name')];
+  await letter.click();
+  await tab.page.keyboard.type('Dear');
+  await keepingPlace(tab.page, { ownInputs: [], hands: 'pointer', pressesField: true }, () => name.click());
+  await keepingPlace(tab.page, { ownInputs: [], hands: 'text', pressesField: false }, async () => {
+    await tab.page.keyboard.type(' all');
+    expect(await name.evaluate(fillBeside, { text: 'Ada' })).toBe(true);
+  });
+  expect([await letter.inputValue(), await name.inputValue()]).toEqual(['Dear all', 'Ada']);
 });
 
 test('after ticking a box the task presses Enter in the field in which it has typed', async () => {

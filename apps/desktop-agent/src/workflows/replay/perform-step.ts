@@ -40,10 +40,7 @@ export async function executeRecordedBrowserAction(
     case 'click':
       return clickRecordedElement(target, step);
     case 'fill':
-      if (
-        !needsCaret &&
-        (await target.evaluate(fillBeside, { text: step.value ?? '', leaves: true }, options))
-      )
+      if (await target.evaluate(fillBeside, { text: step.value ?? '', leaves: true, needsCaret }, options))
         return;
       return type(page, target, step.value ?? '');
     case 'select':

@@ -943,6 +943,40 @@ test('whoever writes in another field goes on there while the page is filled in'
   expect(await page.isChecked('#blue')).toBe(true);
 });
 
+test.each([
+  ['a field', '<textarea id="letter"></textarea>'],
+  ['an editor', '<div id="letter" contenteditable></div>'],
+])(
+  'whoever writes in %s goes on there also between a click on another one and its text',
+  async (_, letter) => {
+    const field = { selector: '#name', control: { tag: 'input' } };
+    const { replay, page } = await openReplay(
+      `${letter}<input id="name"><p>Done</p><script>
+      // The fill looks at the field first, and a key that comes meanwhile waits until it has.
+      const { get, set } = Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value');
+      Object.defineProperty(document.querySelector('#name'), 'value', {
+        set,
+        get() {
+          if (document.activeElement === this) console.log('Your turn');
+          for (const end = performance.now() + 200; performance.now() < end; );
+          return get.call(this);
+        },
+      });
+    </script>`,
+      [
+        { action: 'click', ...field },
+        { action: 'fill', ...field, value: 'Ada' },
+      ],
+    );
+    await page.locator('#letter').click();
+    await page.keyboard.type('Dear');
+    const writing = page.waitForEvent('console').then(() => page.keyboard.type(' all'));
+    await Promise.all([replay(), writing]);
+    const written = ['letter', 'name'].map((id) => page.locator(`#${id}`).evaluate(textInField));
+    expect(await Promise.all(written)).toEqual(['Dear all', 'Ada']);
+  },
+);
+
 test('a password that was typed is not kept, and the person is told to fill it in', async () => {
   const { replay } = await openReplay(
     `<input id="p" type="password"><button ${SAYS_DONE}>Go</button>${OUT}`,

@@ -269,7 +269,7 @@ export async function besidePerson<Result>(
 ): Promise<Result> {
   const input = { from: Date.now(), to: Number.POSITIVE_INFINITY };
   ownInputs.push(input);
-  const hands = !action || isOneOf(action, ['fill', 'press']) ? 'keys' : 'pointer';
+  const hands = !action || action === 'press' ? 'keys' : 'pointer';
   const pressesField = !isOneOf(action, ['fill', 'select']);
   try {
     return await keepingPlace(page, { ownInputs, hands, pressesField }, work);
