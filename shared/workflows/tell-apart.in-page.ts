@@ -8,16 +8,19 @@ export interface RecordedBeside {
   /** Icons without a name look the same here: which one it is, and of how many. */
   readonly place: number;
   readonly among: number;
+  /** No other looked the same. What has come since may have its name and its place, so only the words prove that it is it. */
+  readonly alone?: true;
 }
 
 /**
  * Of a control, among `all` of its tag, gives what tells it apart; nothing where no other looks the same, or all
- * stand in the same words. One `withoutName` has only the words around it, also where it is alone: others may come.
+ * stand in the same words. What `mayBeAlone` is told by the words around it also where no other looks the same: others may
+ * come. Of a switch without a name these are the nearest, of a button those of its card, if it stands in one.
  * Of what was recorded, gives a selector of the control that is meant, or null.
  */
-export function tellApart(all: Element[], sought: Element, withoutName?: boolean): RecordedBeside | undefined;
+export function tellApart(all: Element[], sought: Element, mayBeAlone?: boolean): RecordedBeside | undefined;
 export function tellApart(all: Element[], sought: RecordedBeside): string | null;
-export function tellApart(all: Element[], sought: Element | RecordedBeside, withoutName = false) {
+export function tellApart(all: Element[], sought: Element | RecordedBeside, mayBeAlone = false) {
   const MOST_ALIKE = 200;
   const HEADING = 'h1, h2, h3, h4, h5, h6, legend, dt, [role="heading"]';
   /** The list that opened under a field, and what screen readers are told of the last key. */
@@ -26,6 +29,11 @@ export function tellApart(all: Element[], sought: Element | RecordedBeside, with
   const PRICE = /\p{Sc}\s?\d+(?:[.,]\d+)*|\d+(?:[.,]\d+)*\s?\p{Sc}/gu;
   /** What some switches say beside themselves of how they stand. */
   const STATE = /(?<!\S)(on|off|enabled|disabled)(?!\S)/gi;
+  /** More is a part of the page, and no card. */
+  const LONGEST_CARD = 200;
+  /** What people write in, and lists, which grow. */
+  const HOLDS_MORE =
+    'textarea, input:is([type="text"], [type="search"], :not([type])), [contenteditable], li, tr';
   const tidy = (text?: string | null) => (text ?? '').replace(/\s+/g, ' ').trim().slice(0, 240);
   const isField = (one: Element) =>
     one.matches('input, textarea, select') || (one as HTMLElement).isContentEditable;
@@ -58,6 +66,7 @@ export function tellApart(all: Element[], sought: Element | RecordedBeside, with
     other !== null && (at.contains(other) || holds(at, hostOf(other)));
 
   const isElement = sought instanceof Element;
+  const isAlone = !isElement && sought.alone === true;
   const look = isElement ? lookOf(sought) : sought.look;
   // Earlier recordings took the entries of a list for a part of its look.
   const alike = all.filter((one) => lookOf(one) === look || (!isElement && lookOf(one, OPENED) === look));
@@ -94,6 +103,58 @@ export function tellApart(all: Element[], sought: Element | RecordedBeside, with
     return text;
   }
 
+  /** What dates and times are made of, also in "yesterday" and "2 minutes ago". */
+  function wordsOfDates(): Set<string> {
+    const { lang } = document.documentElement;
+    const language = /^[a-z]{2,3}(-[a-z]{2})?$/i.test(lang) ? lang : undefined;
+    const since = new Intl.RelativeTimeFormat(language);
+    const near = new Intl.RelativeTimeFormat(language, { numeric: 'auto' });
+    const units = ['second', 'minute', 'hour', 'day', 'week', 'month', 'year'] as const;
+    const texts = [
+      ...[-1, 0, 1].map((days) => near.format(days, 'day')),
+      ...units.flatMap((unit) => [since.format(-1, unit), since.format(-2, unit)]),
+      ...Array.from({ length: 12 }).flatMap((_, place) =>
+        (['short', 'long'] as const).flatMap((style) => [
+          new Date(2026, place).toLocaleDateString(language, { month: style }),
+          new Date(2026, 0, place).toLocaleDateString(language, { weekday: style }),
+        ]),
+      ),
+    ];
+    return new Set(texts.flatMap((text) => text.toLowerCase().match(/\p{L}+/gu) ?? []));
+  }
+  const dateWords = mayBeAlone || isAlone ? wordsOfDates() : new Set();
+  /** What a card says also tomorrow: without prices, dates and counts. */
+  function lastingWords(text: string): string {
+    const words = tidy(text.replace(PRICE, '')).split(' ');
+    const isCount = (word = '') => /^[^\p{L}]*\d[^\p{L}]*$/u.test(word);
+    return words
+      .map((word, place) => (isCount(words[place - 1]) ? word.replace(/s$/, '') : word))
+      .filter((word) => /\p{L}/u.test(word) && !dateWords.has(word.toLowerCase().replace(/[^\p{L}]/gu, '')))
+      .join(' ');
+  }
+
+  /**
+   * What the card of a button says. A card stands among others that are built like it, or tells a name and its price.
+   * Nothing for other places: what a page says beside its buttons may be new each day.
+   */
+  function cardAround(one: Element): string {
+    const isLike = (at: Element, other: Element) =>
+      other !== at &&
+      other.localName === at.localName &&
+      other.classList[0] === at.classList[0] &&
+      other.firstElementChild?.localName === at.firstElementChild?.localName &&
+      lastingWords(textOf(other, one)) !== '';
+    let priced = '';
+    for (let at = parentOf(one); at && !at.matches('body, main'); at = parentOf(at)) {
+      const text = textOf(at, one);
+      const words = lastingWords(text);
+      if (text.length > LONGEST_CARD || at.querySelector(HOLDS_MORE)) break;
+      if (words && [...(parentOf(at)?.children ?? [])].some((other) => isLike(at, other))) return words;
+      if (lastingWords(text.slice(0, Math.max(text.search(PRICE), 0)))) priced ||= words;
+    }
+    return priced;
+  }
+
   /** The card reaches as far as no other control of the same look stands in it. */
   function surroundings(one: Element) {
     const twins = alike.filter((other) => isTwin(one, other));
@@ -127,7 +188,10 @@ export function tellApart(all: Element[], sought: Element | RecordedBeside, with
     const lasting = tidy(around.replace(STATE, '')) || around;
     return {
       isRepeated,
-      words: [heading, ...texts].flatMap(withAndWithoutPrice).concat(lasting).filter(Boolean),
+      words: [heading, ...texts]
+        .flatMap(withAndWithoutPrice)
+        .concat(lasting, isAlone ? texts.map(lastingWords) : [])
+        .filter(Boolean),
       best: [heading, texts.at(-1)].flatMap(withAndWithoutPrice),
       lasting,
     };
@@ -159,7 +223,11 @@ export function tellApart(all: Element[], sought: Element | RecordedBeside, with
     if (words && !same.some((other) => isTwin(sought, other)))
       return { look, words, place: same.indexOf(sought), among: same.length };
   }
-  if (!withoutName || !own?.lasting) return undefined;
+  if (!mayBeAlone) return undefined;
+  // A number in its name may be another one tomorrow.
+  const card = alike.length === 1 && !/\d/.test(look) && !own?.lasting ? cardAround(sought) : '';
+  if (card) return { look, words: card, place: 0, among: 1, alone: true };
+  if (!own?.lasting) return undefined;
   const same = within(own.lasting);
   return { look, words: own.lasting, place: same.indexOf(sought), among: same.length };
 }

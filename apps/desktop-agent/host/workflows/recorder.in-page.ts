@@ -162,7 +162,13 @@ export function installWorkflowRecorder(
     const target = describeAlone(element);
     // Of links to other pages the place counts, as in a list of news.
     const leadsOn = element.matches('a[href]:not([role], [href*="?"], [href*="#"], [href^="javascript:" i])');
-    const beside = leadsOn ? undefined : toTellApart(all, element, !target.label && isPlainSwitch(element));
+    // Rows are told by themselves, and an id soon leads to nothing else.
+    const isButtonOfCard =
+      element.matches('button, [role="button"], input:is([type="submit"], [type="button"])') &&
+      !element.closest('li, tr, [role="listitem"], [role="row"]') &&
+      !target.selectors.some((selector) => selector.startsWith('#'));
+    const mayBeAlone = target.label ? isButtonOfCard : isPlainSwitch(element);
+    const beside = leadsOn ? undefined : toTellApart(all, element, mayBeAlone);
     return { ...target, beside };
   }
 

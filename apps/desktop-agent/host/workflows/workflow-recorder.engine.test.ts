@@ -44,6 +44,9 @@ const site = await startTestSite({
       <div><button type="button" onclick="out.textContent += '${name},'">Add to basket</button></div></div>`,
     )
     .join('')}</main><p id="out"></p>`,
+  '/offers': `<!doctype html><div>Good morning <button>Search</button></div><main>
+    <div class="offer"><b>Blue mug</b><form onsubmit="return false"><p>€12, 3 left</p><button>Add to cart</button></form></div>
+    <div class="offer"><b>Red mug</b><p>Sold out</p></div></main>`,
   '/lunch': `<!doctype html><main><x-card name="Soup"></x-card><x-card name="Rice" id="rice"></x-card></main><script>
     for (const card of document.querySelectorAll('x-card'))
       card.attachShadow({ mode: 'open' }).innerHTML = '<div><h3>' + card.getAttribute('name') + '</h3><button style="display: block; width: 100%; height: 90px">Pick</button></div>';</script>`,
@@ -535,6 +538,13 @@ test('a card that is an element of its own is told from the others, too', async 
   const tab = await record(false, '/lunch');
   await point(tab, '#rice');
   expect((await stop()).steps[1]?.beside).toMatchObject({ words: 'Rice', among: 1 });
+});
+
+test('a button that is the only one of its name is recorded with the words of its card, if it stands in one', async () => {
+  const tab = await record(false, '/offers');
+  for (const selector of ['.offer button', 'div > button']) await point(tab, selector);
+  const { steps } = await stop();
+  expect(steps.slice(1).map(({ beside }) => beside?.words)).toEqual(['Blue mug left', undefined]);
 });
 
 test('a switch without a name is recorded with the words around it, also where it is the only one', async () => {

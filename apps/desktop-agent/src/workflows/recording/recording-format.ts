@@ -211,9 +211,11 @@ export function sanitizeRecordedScope(value: unknown): RecordedScope | null {
 }
 
 function sanitizeBeside(value: unknown): RecordedTarget['beside'] {
-  const { place, among, ...texts } = membersOf(value);
+  const { place, among, alone, ...texts } = membersOf(value);
   const [look, words] = [oneLine(texts.look, 240), oneLine(texts.words, 240)];
-  return words ? { look, words, place: Number(place) || 0, among: Number(among) || 1 } : undefined;
+  if (!words) return undefined;
+  const position = { place: Number(place) || 0, among: Number(among) || 1 };
+  return { look, words, ...position, ...(alone === true && { alone }) };
 }
 
 /** Whether a step puts something into a field for secrets, or a secret into any field. */

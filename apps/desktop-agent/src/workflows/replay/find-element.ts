@@ -166,7 +166,7 @@ async function onlyNamed(frame: Frame, { selectors = [] }: Wanted): Promise<Loca
 /** The one among controls that look the same. */
 async function toldApart(frame: Frame, step: Wanted): Promise<Locator | null> {
   const { beside, control } = step;
-  const named = await onlyNamed(frame, step);
+  const named = beside?.alone ? null : await onlyNamed(frame, step);
   if (named) return named;
   const all = frame.locator(control?.tag ?? 'button');
   const path = beside ? await all.evaluateAll(tellApart, beside).catch(() => null) : null;

@@ -443,6 +443,49 @@ test.each([
   expect(await recordedElementLocator(page, wanted)).toBeNull();
 });
 
+const ADD = '<button class="add" aria-label="Add to cart">+</button>';
+const cardsOf = (...cards: string[]) =>
+  `<main>${cards.map((card) => `<div class="card">${card}</div>`).join('')}</main>`;
+test.each([
+  [
+    'is used where it stands now',
+    `<b>Red mug</b> €8 ${ADD}`,
+    `<b>Blue mug</b> €12 by 12 March, 1 review ${ADD}`,
+    1,
+  ],
+  [
+    'is used once its price, date and count are others',
+    `<b>Blue mug</b> €9.50 by 3 May, 12 reviews ${ADD}`,
+    '<b>Red mug</b> Sold out',
+    0,
+  ],
+  [
+    'is not taken for that of the card in its place',
+    `<b>Red mug</b> €12 by 12 March, 1 review ${ADD}`,
+    '<b>Blue mug</b> Sold out',
+    null,
+  ],
+])('the button of a card that was the only one %s', async (_what, first, second, expected) => {
+  const { page } = await openReplay(
+    cardsOf(`<b>Blue mug</b> €12 by 12 March, 1 review ${ADD}`, '<b>Red mug</b> Sold out'),
+    [],
+  );
+  const all = '[...document.querySelectorAll("button")]';
+  const step: RecordedStep = {
+    ...click('Add to cart', { control: { tag: 'button', inputType: 'submit' } }),
+    selectors: ['button.add', 'button[aria-label="Add to cart"]', 'main > div:nth-of-type(1) > button'],
+    beside: await page.evaluate<RecordedBeside>(`(${tellApart})(${all}, ${all}[0], true)`),
+  };
+  await page.locator('body').evaluate((body, markup) => (body.innerHTML = markup), cardsOf(first, second));
+  const found = await recordedElementLocator(page, step);
+  const place =
+    found &&
+    (await found.evaluate((one) =>
+      [...(one.closest('main')?.children ?? [])].indexOf(one.parentElement as Element),
+    ));
+  expect(place).toBe(expected);
+});
+
 test.each([
   ['is the one in the same component', 2, 0],
   ['is left alone once there are more of those', 3, null],

@@ -323,7 +323,7 @@ async function resolveRecordedReplayStep(
   const name = step.label?.trim();
   const isSetup =
     isClick &&
-    !step.beside &&
+    (!step.beside || step.beside.alone) &&
     !step.control?.formMethod &&
     (name ? CLEARS_WAY.test(name) : /nth-of-type|\s>\s/i.test(step.selector ?? ''));
   const isDispensable = async () => isSetup && (await showsAny(page, remaining.slice(0, 6)));
