@@ -19,7 +19,7 @@ export { assertBrowserPageUnprotected } from './safety/page-safety.ts';
 export { type RunPlanStep, type StepDone, StepRefused, type StepStage } from './steps/plan-steps.ts';
 export { notOpened, openAddress } from './steps/task-pages.ts';
 export { losesWriting } from './targets/field-state.in-page.ts';
-export { fillBeside } from './targets/own-place.in-page.ts';
+export { fillBeside, takeKeys } from './targets/own-place.in-page.ts';
 export { withHelper } from './targets/shown.in-page.ts';
 export { leaveUnasked } from './task/forms.in-page.ts';
 export { holdsOwnWords, keepingPlace, leaveDocument, taskInputsOn, watchWriting } from './task/own-words.ts';

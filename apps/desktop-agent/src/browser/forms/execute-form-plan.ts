@@ -7,7 +7,7 @@ import { SELECT_ALL } from '../session/owned-page.ts';
 import { editorKind } from '../session/targets.in-page.ts';
 import { chooseInList } from '../targets/choose-in-list.ts';
 import { releaseHandles } from '../targets/handles.ts';
-import { fillBeside } from '../targets/own-place.in-page.ts';
+import { fillBeside, takeKeys } from '../targets/own-place.in-page.ts';
 import type { PlannedField, PlannedOption } from './form-plan.ts';
 import type { ControlState, Widget } from './widget.in-page.ts';
 
@@ -119,6 +119,8 @@ async function setField(form: BoundForm, control: BoundControl, dispatch: Dispat
   const { field, element, widget } = control;
   const { value } = field;
   if (field.kind === 'picker') {
+    // Without the caret its list would close.
+    await element.evaluate(takeKeys);
     await dispatch(element, (limits) => element.click(limits));
     try {
       if (field.query) await search(control, field.query, dispatch);

@@ -6,7 +6,7 @@ import { changeText } from '../targets/change-text.ts';
 import { chooseInList } from '../targets/choose-in-list.ts';
 import { wasEnteredSince } from '../targets/field-state.in-page.ts';
 import { releaseHandles } from '../targets/handles.ts';
-import { fillBeside } from '../targets/own-place.in-page.ts';
+import { fillBeside, takeKeys } from '../targets/own-place.in-page.ts';
 import { withoutSensitiveValues } from './sensitive-values.ts';
 import {
   editorKind,
@@ -176,6 +176,7 @@ function gatedLocator(locator: Locator, call: ToolCall | null): Locator {
       const isEditable = await locator.isEditable(brief(options)).catch(() => false);
       const kind = isEditable ? await kindOfEditor(options) : null;
       if (isEditable) await leaveToPerson(options);
+      await locator.evaluate(takeKeys, undefined, brief(options));
       if (kind === 'rich' && text) {
         // A part of an editor can't have the focus itself.
         async function press(words: string): Promise<void> {

@@ -13,10 +13,10 @@ export interface PlaceTaking {
   /** When the task had its hands on the page. */
   readonly ownInputs: readonly { readonly from: number; readonly to: number }[];
   /**
-   * With what it comes. Keys may be its own from the start. Whatever else it does, the keys stay the person's until it takes
-   * the caret for a text: an earlier step may have left that in the task's field, and what they wrote there would be lost.
+   * With what it comes. "keys" are its own from the start. Else they stay the person's until it takes the caret for a text, or
+   * says that it presses some: an earlier step may have left the caret in its field, and what they wrote there would be lost.
    */
-  readonly hands: 'keys' | 'text' | 'pointer';
+  readonly hands: 'keys' | 'others';
 }
 
 /**
@@ -77,20 +77,13 @@ export function keepPlace({ ownInputs, hands }: PlaceTaking): void {
       capture: true,
       signal: over.signal,
     });
-  const noteTurn = (isTasksTurn: boolean) => {
-    if (hands === 'text' && !place.isOver && focused() !== field) place.isTasksTurn = isTasksTurn;
-  };
   const noteCaret = () => {
     if (field.isContentEditable && focused() === field && selection?.rangeCount)
       place.caret = selection.getRangeAt(0).cloneRange();
   };
   // Later somebody else has put the caret there, such as an automation, or the person has come back and sees it.
-  hear('focusin', () => (place.isOver ? end() : noteTurn(true)));
-  hear('input', () => {
-    noteTurn(false);
-    noteCaret();
-  });
-  hear('pointerdown', () => place.isOver && end());
+  for (const type of ['focusin', 'pointerdown']) hear(type, () => place.isOver && end());
+  hear('input', noteCaret);
   hear('keydown', (event) => {
     if (place.isTasksTurn || !(event instanceof KeyboardEvent)) return;
     const { key, ctrlKey, altKey, metaKey } = event;
@@ -140,25 +133,28 @@ export function returnPlace({ limitMs, since }: { readonly limitMs: number; read
   if (entered < since) Object.assign(active, { [Symbol.for('orvan.taken')]: true });
 }
 
+/** Says that the task presses keys from now on: until it has done its work, all that come are taken for its own. */
+export function takeKeys(): void {
+  const PLACE = Symbol.for('orvan.place');
+  const { [PLACE]: place }: { [PLACE]?: Place } = window as object;
+  if (place) place.isTasksTurn = true;
+}
+
 /**
  * Replaces the text of a field without a moment in which the person, who writes in another one, could write there. False
  * where nobody does, or where it can't be done: then the task takes the caret, and the keys are its own. `leaves`: a click
- * of the task that has taken the caret to the field was only for this text. `needsCaret`: what comes next needs it there.
+ * of the task that has taken the caret to the field was only for this text.
  */
 export function fillBeside(
   field: Element,
-  {
-    text,
-    leaves = false,
-    needsCaret = false,
-  }: { readonly text: string; readonly leaves?: boolean; readonly needsCaret?: boolean },
+  { text, leaves = false }: { readonly text: string; readonly leaves?: boolean },
 ): boolean {
   const PLACE = Symbol.for('orvan.place');
   const PERSONS = Symbol.for('orvan.personsField');
   const { [PLACE]: kept, [PERSONS]: own }: { [PLACE]?: Place; [PERSONS]?: HTMLElement } = window as object;
-  const takeCaret = () => {
-    if (kept) kept.isTasksTurn = true;
-    return false;
+  const saysDone = (isDone: boolean) => {
+    if (kept) kept.isTasksTurn = !isDone;
+    return isDone;
   };
   // Many editors write in a frame of their own.
   const innerFocus = (element: Element) =>
@@ -169,8 +165,8 @@ export function fillBeside(
     field instanceof HTMLTextAreaElement ||
     (field instanceof HTMLInputElement && /^(?:email|number|search|tel|text|url)$/.test(field.type));
   const isLeft = leaves && field === active && (!own?.isContentEditable || kept?.caret);
-  if (needsCaret || !own || own === field || !isText || !(own === active || isLeft)) return takeCaret();
-  if (field.readOnly || field.matches(':disabled') || !field.checkVisibility()) return takeCaret();
+  if (!own || own === field || !isText || !(own === active || isLeft)) return saysDone(false);
+  if (field.readOnly || field.matches(':disabled') || !field.checkVisibility()) return saysDone(false);
   const selection = own.ownerDocument.getSelection();
   const marked = own === active && selection?.rangeCount ? selection.getRangeAt(0) : kept?.caret;
   const range = own.isContentEditable ? marked : undefined;
@@ -184,5 +180,5 @@ export function fillBeside(
   const isTaken = field.value !== before || before === text;
   own.focus({ preventScroll: true });
   if (place) selection?.setBaseAndExtent(...place);
-  return isTaken || takeCaret();
+  return saysDone(isTaken);
 }

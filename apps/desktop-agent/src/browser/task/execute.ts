@@ -287,7 +287,7 @@ function handsOf({ observation, work, hold }: BrowserRun, { proposal: { tool }, 
   const isPointed = tool === 'browser_click' || tool === 'browser_hover';
   return {
     ownInputs: work.ownInputs,
-    hands: isFilledIn ? 'text' : isPointed ? 'pointer' : 'keys',
+    hands: isPointed || TYPING_TOOLS.has(tool) ? 'others' : 'keys',
     pressesField: clicksField || !(isFilledIn || isPointed),
     isAsking: () => hold.session.dialogOpen,
   };

@@ -699,8 +699,9 @@ test('whoever writes in a field goes on there also between a click of the task o
   const [letter, name] = [tab.page.locator('#letter'), tab.page.locator('#name')];
   await letter.click();
   await tab.page.keyboard.type('Dear');
-  await keepingPlace(tab.page, { ownInputs: [], hands: 'pointer', pressesField: true }, () => name.click());
-  await keepingPlace(tab.page, { ownInputs: [], hands: 'text', pressesField: false }, async () => {
+  const hands = { ownInputs: [{ from: Date.now(), to: Infinity, targets: [] }], hands: 'others' } as const;
+  await keepingPlace(tab.page, { ...hands, pressesField: true }, () => name.click());
+  await keepingPlace(tab.page, { ...hands, pressesField: false }, async () => {
     await tab.page.keyboard.type(' all');
     expect(await name.evaluate(fillBeside, { text: 'Ada' })).toBe(true);
   });

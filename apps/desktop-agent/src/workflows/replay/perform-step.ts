@@ -4,7 +4,7 @@ import type { Locator, Page } from 'playwright-core';
 import { codedError, errorMessage } from '#shared/coded-error.ts';
 import type { RecordedStep, RecordedTarget } from '#shared/workflows/recording.ts';
 import { type TextFormat, textFormats } from '#shared/workflows/text-formats.in-page.ts';
-import { fillBeside, readBrowserContext } from '../../browser/contract.ts';
+import { fillBeside, readBrowserContext, takeKeys } from '../../browser/contract.ts';
 import { getRequestCancellationSignal } from '../../execution/request-cancellation.ts';
 import { gripPosition } from '../recording/recording-format.ts';
 import { chooseOptions } from './choose-option.ts';
@@ -39,15 +39,18 @@ export async function executeRecordedBrowserAction(
   switch (step.action) {
     case 'click':
       return clickRecordedElement(target, step);
-    case 'fill':
-      if (await target.evaluate(fillBeside, { text: step.value ?? '', leaves: true, needsCaret }, options))
-        return;
-      return type(page, target, step.value ?? '');
+    case 'fill': {
+      const text = step.value ?? '';
+      if (!needsCaret && (await target.evaluate(fillBeside, { text, leaves: true }, options))) return;
+      await target.evaluate(takeKeys, null, options);
+      return type(page, target, text);
+    }
     case 'select':
       return chooseOptions(target, step, options, patience.element);
     case 'check':
       return tick(target, step);
     case 'press':
+      await target.evaluate(takeKeys, null, options);
       return target.press(step.key || 'Enter', options);
     case 'drag':
       return drag(page, step, target);

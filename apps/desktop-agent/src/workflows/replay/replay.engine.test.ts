@@ -987,11 +987,12 @@ test('whoever writes in another field goes on there while the page is filled in'
 });
 
 test.each([
-  ['a field', '<textarea id="letter"></textarea>'],
-  ['an editor', '<div id="letter" contenteditable></div>'],
+  ['a field', 'its text', '<textarea id="letter"></textarea>', []],
+  ['an editor', 'its text', '<div id="letter" contenteditable></div>', []],
+  ['a field', 'a key', '<textarea id="letter"></textarea>', ['End']],
 ])(
-  'whoever writes in %s goes on there also between a click on another one and its text',
-  async (_, letter) => {
+  'whoever writes in %s goes on there also between a click on another one and %s',
+  async (_where, _what, letter, keys) => {
     const field = { selector: '#name', control: { tag: 'input' } };
     const { replay, page } = await openReplay(
       `${letter}<input id="name"><p>Done</p><script>
@@ -1008,6 +1009,7 @@ test.each([
     </script>`,
       [
         { action: 'click', ...field },
+        ...keys.map((key) => ({ action: 'press', ...field, key }) as const),
         { action: 'fill', ...field, value: 'Ada' },
       ],
     );

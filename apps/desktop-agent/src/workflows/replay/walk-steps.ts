@@ -269,7 +269,8 @@ export async function besidePerson<Result>(
 ): Promise<Result> {
   const input = { from: Date.now(), to: Number.POSITIVE_INFINITY };
   ownInputs.push(input);
-  const hands = !action || action === 'press' ? 'keys' : 'pointer';
+  // A step says itself when it presses keys.
+  const hands = action ? 'others' : 'keys';
   const pressesField = !isOneOf(action, ['fill', 'select']);
   try {
     return await keepingPlace(page, { ownInputs, hands, pressesField }, work);
