@@ -141,6 +141,8 @@ export interface WorkflowsContract extends AreaContract {
         /** What the user wrote instead of pressing a button. Only a plain no does anything. */
         reply?: string;
         retry?: boolean;
+        /** The conversation in which the user may write meanwhile. */
+        threadId?: string;
       };
       progress: RunProgress;
       /** `isAnswer`: the reply was a yes or a no, and asks for nothing else. */

@@ -143,7 +143,7 @@ certain.`,
   }),
   interpretVoiceApproval: guide({
     purpose: `The person was asked out loud whether the proposal may go ahead. Tell what the reply means. Anything but a clear
-yes or no to exactly this is other.`,
+yes or no to exactly this is other, also a yes that names another person, time or text than the proposal has.`,
     form: record({
       decision: choice('approve', 'reject', 'other'),
       confidence: told(fraction, '1 is certain.'),
@@ -152,6 +152,10 @@ yes or no to exactly this is other.`,
       { given: 'The reply is: yes, go ahead.', reply: { decision: 'approve', confidence: 0.98 } },
       { given: 'The reply is: no, leave it.', reply: { decision: 'reject', confidence: 0.98 } },
       { given: 'The reply is: yes, but to Bob instead.', reply: { decision: 'other', confidence: 0.95 } },
+      {
+        given: 'The proposal says "I come at four". The reply is: yes, tell him I come at five.',
+        reply: { decision: 'other', confidence: 0.97 },
+      },
     ],
     keepWhole: ['proposal'],
     finish: asWritten,

@@ -16,6 +16,7 @@ test.each([
     message: 'Review this email. Nothing has been sent.',
     permission: { action: 'send_email', risk: 'state_change', domain: 'gmail.com', scope: '', label: '' },
     subject: mailTo(person),
+    approvalPreview: { messages: [{ recipient: person, subject: 'Tonight', body: 'I come at four.' }] },
   };
   const known: Partial<ProposalStanding> = { state: 'unknown', subject: mailTo('eva@a.test') };
   const standing = known as ProposalStanding;
@@ -29,7 +30,11 @@ test.each([
   };
   const { message } = await attachApprovalChallenge(execution, origin, {
     standings: async () => [standing],
-    propose: async () => ({ standing, isRepeated: false }),
+    propose: async (step) => {
+      // A spoken "yes, at five" is none to this.
+      expect(step.voiceProposal).toMatch(new RegExp(`${person}.*I come at four`, 's'));
+      return { standing, isRepeated: false };
+    },
   });
   expect(message).toBe(`Review this email. ${end}`);
 });

@@ -2,7 +2,7 @@ import { isOneOf, textOf } from '#shared/checks.ts';
 import type { ApprovalChallenge, PendingTask, TaskExecution } from '#shared/turns/execution.ts';
 import { MAY_HAVE_RUN, type ProposalSubject } from '#shared/turns/proposal.ts';
 import { withoutHandoffCredential } from '#shared/web/handoff-fragment.ts';
-import { contentInShort, secretsShown } from '../conversation/shown-proposals.ts';
+import { contentInShort, contentOf, secretsShown } from '../conversation/shown-proposals.ts';
 import { hasApprovedOutput } from '../core/steps/run-task-plan.ts';
 import { permissionCanBeRemembered } from '../permissions/rememberable.ts';
 import { redactTaskText } from '../redaction/message.ts';
@@ -41,6 +41,7 @@ export const PRESS = 'Press the button below to go ahead.';
 
 /** Ends what is said of a first step. After others it would deny what they have done, or may have. */
 const NOTHING_YET = /Nothing has (?:been sent|been saved or sent|changed yet)\.$/;
+const LONGEST_TOLD = 6000;
 const NOT_THIS_ONE = 'This action has not run yet.';
 
 /**
@@ -83,7 +84,10 @@ export async function attachApprovalChallenge(
     privateSession,
     activePageContext,
     activeBrowserUrl: withoutHandoffCredential(textOf(origin.activeBrowserUrl).trim()) || null,
-    voiceProposal: toldOf(origin.assistantMessage || execution.message || command).slice(0, 6000),
+    voiceProposal: toldAloud(toldOf(origin.assistantMessage || execution.message || command), {
+      subject,
+      content: redactTaskText(JSON.stringify(contentOf(execution.approvalPreview)), threadId),
+    }),
     permission,
     subject,
     ...(about && { about }),
@@ -120,6 +124,18 @@ export async function attachApprovalChallenge(
     ...(message && { message }),
     permission: challenge,
   };
+}
+
+/**
+ * A step in words, for whoever judges a spoken reply to it: with whom it is for and all that it sends, as "Yes, at five" is
+ * no yes to a letter that says four.
+ */
+function toldAloud(
+  message: string,
+  { subject: { what, where, toWhom }, content }: { subject: ProposalSubject; content?: string },
+): string {
+  const named = [what, where, ...toWhom].filter(Boolean).join(', ');
+  return [message, named, content].filter(Boolean).join('\n').slice(0, LONGEST_TOLD);
 }
 
 /** Whether one step is another attempt at the other. One for somebody else is none. */

@@ -54,6 +54,8 @@ export interface Proposals {
    * when nobody knows whether they still want it. What that window itself keeps back waits for the very decision.
    */
   isAllHeard(threadId: string, windowId: string): Promise<boolean>;
+  /** Whether messages of the thread are still kept back in a window, or on their way from it. */
+  isAnyExpected(threadId: string): boolean;
   /**
    * Notes that a message of the person begins to be worked on. It may change what waits, so an approval waits for it.
    * `wasExpected`: it is one of those that a window keeps back, or that are on their way.
@@ -518,6 +520,7 @@ export function createProposals(options: ProposalsOptions): Proposals {
     },
 
     isAllHeard: replies.leaveAll,
+    isAnyExpected: replies.isAnyExpected,
 
     hear(threadId, message, { wasExpected = true, turnId } = {}) {
       const { isAbout, end: endReply, leaveEarlier } = replies.begin(threadId, wasExpected);

@@ -711,7 +711,7 @@ test.for(ENDS.slice(1))('when %s after an approved file was written, it is told 
   await end(way);
   if (way !== 'the runtime ends') await approved;
   expect(await lastMessage()).toMatch(
-    /^Done: Create list\.txt\. I stopped after that\.\n\nCreated .*\n\nThe rest of this task may not have been done: .*“Add Tea”/,
+    /^Done: Create list\.txt\. I stopped after that\.\n\nCreated .*\n\nThe rest of this task was not done: .*“Add Tea”/,
   );
   expect(await runtime.approve(proposed)).toMatchObject({ proposal: { state: 'done' } });
   finish();

@@ -60,7 +60,7 @@ export function secretsShown(preview: unknown, threadId: string): string[] {
 }
 
 /** The content of a card, as the step's own inputs, where the card has them. */
-function contentOf(preview: unknown): unknown {
+export function contentOf(preview: unknown): unknown {
   const { messages, event, text, changes, edits, requests, fields, isCut, before } = membersOf(
     preview as Unread<ApprovalPreview>,
   );

@@ -144,7 +144,11 @@ test.each([
   const { save, run, post, service } = await openTestWorkflows();
   const { id } = await save({ name: 'Greet', steps: [{ skillId: 'send', inputs: { to: '$inputs.to' } }] });
   const waiting = await run(id, { to: 'ada@example.com' });
-  service.reply('interpretVoiceApproval', { result: { decision, confidence: 0.98 } });
+  service.reply('interpretVoiceApproval', ({ facts }) => {
+    // Else nobody could tell that "to Eva" is something else.
+    expect(JSON.stringify(facts)).toContain('ada@example.com');
+    return { result: { decision, confidence: 0.98 } };
+  });
   const said = { ...approval(waiting), approved: false, reply };
   const { body } = await post('/api/workflows/resume', { runId: waiting.id, ...said });
   expect(body).toMatchObject({ isAnswer, run: { failure: { reason: 'approval_refused' } } });

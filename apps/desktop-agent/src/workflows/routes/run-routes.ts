@@ -33,7 +33,7 @@ import { answer, nameIn } from './library-routes.ts';
 
 type Services = SkillCallTools &
   TodoServices &
-  Pick<RuntimeServices, 'ai' | 'hostedServices' | 'taskUsage'> & {
+  Pick<RuntimeServices, 'ai' | 'hostedServices' | 'proposals' | 'taskUsage'> & {
     readonly areas: { readonly home: Pick<Home, 'addTodo'> };
   };
 
@@ -81,8 +81,10 @@ export function runRoutes(services: Services, { library, engine }: RunParts): Ro
     { message, pending }: Pick<WorkflowRun, 'message' | 'pending'>,
     written: string,
   ) {
-    const names = isPendingApproval(pending) ? pending.steps.map(({ name }) => name).join(', ') : '';
-    const proposal = `${message ?? ''} ${names}`.trim();
+    const { steps = [], review = [] } = isPendingApproval(pending) ? pending : {};
+    const shown = review.map(({ label, value }) => `${label}: ${value}`);
+    const names = steps.map(({ name }) => name).join(', ');
+    const proposal = [message, names, ...shown].filter(Boolean).join('\n');
     return replyDecision(await ai.interpretVoiceApproval({ message: written, proposal }));
   }
 
@@ -129,7 +131,7 @@ export function runRoutes(services: Services, { library, engine }: RunParts): Ro
 
     'POST /api/workflows/resume'(request, reply) {
       const { runId, inputs, approved, approvalToken, retry, reply: written } = readJsonRequest(request);
-      const { refused } = readJsonRequest(request);
+      const { refused, threadId } = readJsonRequest(request);
       const words = textOf(written).trim();
       const work = async (): Promise<RunReply & { isAnswer?: boolean }> => {
         await hostedServices.requestAccess();
@@ -140,6 +142,7 @@ export function runRoutes(services: Services, { library, engine }: RunParts): Ro
           return { ok: true, run: stored, todo: null, isAnswer: decision === 'approve' };
         const run = await engine.resumeWorkflowRun(textOf(runId), {
           ...createSkillCalls(services),
+          areWordsWaiting: () => services.proposals.isAnyExpected(textOf(threadId)),
           inputs: isRecord(inputs) ? inputs : undefined,
           approved: approved === true,
           approvalToken: textOf(approvalToken),

@@ -41,6 +41,8 @@ export interface SkillCalls {
   readonly executeSkill: ExecuteSkill;
   readonly preflightSkill: (call: StepCall) => Promise<PreflightResult>;
   readonly senderOf: SenderOf;
+  /** Whether the person has written something since they approved that nobody has heard yet. */
+  readonly areWordsWaiting?: () => boolean;
 }
 
 export interface Continuation extends SkillCalls {
@@ -176,6 +178,7 @@ async function askUpFront(
   { run, senderOf }: Continuation,
   unapproved: readonly WorkflowStep[],
   registry: Registry,
+  note: string | null = null,
 ): Promise<StopState> {
   for (const { id, skillId } of unapproved) {
     const skill = registry.get(skillId);
@@ -195,10 +198,12 @@ async function askUpFront(
   return {
     status: 'needs_approval',
     message: run.workflow.confirmation?.message || `Approve ${actions} before this workflow continues.`,
-    pending: approvalRequest(run, { steps, review }),
+    pending: approvalRequest(run, { steps, review }, note),
     failure: null,
   };
 }
+
+const WRITTEN_SINCE = 'You have written something since you approved this, so it is asked about again.';
 
 async function runSteps(continuation: Continuation, registry: Registry): Promise<StopState | null> {
   const { run, skills, save } = continuation;
@@ -215,11 +220,26 @@ async function runSteps(continuation: Continuation, registry: Registry): Promise
     return skill && skills.independentAISkill(skill) ? 'parallel' : 'serial';
   }
 
+  /**
+   * Asks for the rest of the approved writes again once the person has written something: it may be about them, and their
+   * card hears it.
+   */
+  async function askAgain(step: WorkflowStep): Promise<StopState | null> {
+    const isApproved = ({ id, risk }: WorkflowStep) =>
+      requiresApproval(risk) && run.approvedStepIds.includes(id) && !completed.has(id);
+    if (!isApproved(step) || !continuation.areWordsWaiting?.()) return null;
+    const rest = steps.filter(isApproved);
+    for (const { id } of rest) withdrawApproval(run, id);
+    const shown = rest.filter((one) => isKnownWhole(run, one));
+    // One that waits for an earlier result asks by itself.
+    return shown.includes(step) ? askUpFront(continuation, shown, registry, WRITTEN_SINCE) : null;
+  }
+
   async function execute(step: WorkflowStep): Promise<StopState | null> {
     const skill = registry.get(step.skillId);
     const stepRun = stepRunOf(run, step.id);
     const stop = skill
-      ? await executeStep({ ...continuation, step, stepRun, skill })
+      ? ((await askAgain(step)) ?? (await executeStep({ ...continuation, step, stepRun, skill })))
       : notInstalled(run, step);
     // Steps that are under way still finish, and may stop for a graver reason.
     if (stop) stops.set(step.id, stop);

@@ -350,6 +350,19 @@ test('a failure that speaks only for its own step is told with what was done bef
   );
 });
 
+test('what is written while an approved run goes on is heard before its next write', async () => {
+  const { start, resume, called } = await openEngine();
+  const run = await start([step('mail', 'create'), step('look', 'read'), step('invite', 'create')]);
+  const areWordsWaiting = () => called().length > 0;
+  const asked = await resume(run, { ...approval(run), areWordsWaiting });
+  expect(called()).toEqual(['mail', 'look']);
+  expect(asked).toMatchObject({ status: 'needs_approval', pending: { steps: [{ id: 'invite' }] } });
+  expect(await resume(asked, { ...approval(asked), areWordsWaiting: () => false })).toMatchObject({
+    status: 'completed',
+  });
+  expect(called()).toEqual(['mail', 'look', 'invite']);
+});
+
 test('whoever stops an approved run ends it for the one who let it go on, and hears what is not done', async () => {
   const { start, resume, stop, executeSkill, called } = await openEngine();
   const run = await start([

@@ -39,9 +39,10 @@ const invitation = (token: string) =>
 function converse(replies: object[], answers: (string | null)[] = [], stored?: WorkflowRun) {
   const posted: unknown[][] = [];
   const asked: TaskInputOptions[] = [];
-  const json = async (path: string, options?: { body?: unknown }) => {
+  const json = async (path: string, options?: { body?: JsonRecord }) => {
     if (path.startsWith('/api/workflow-runs/')) return stored && { run: stored };
-    posted.push([path.split('/').at(-1), options?.body]);
+    const { threadId: _conversation, ...body } = { ...options?.body };
+    posted.push([path.split('/').at(-1), options?.body && body]);
     return path.endsWith('/draft') ? { ok: true } : replies.shift();
   };
   const onDecided = vi.fn();

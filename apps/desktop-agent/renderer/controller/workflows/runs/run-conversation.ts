@@ -160,7 +160,11 @@ export function createRunConversation(sources: RunConversationSources, turn: Run
     }
     const end = turn.onGoingOn?.(() => void stop());
     try {
-      const options = { ...posting, signal: waiting.signal, body: { runId, ...how } };
+      const options = {
+        ...posting,
+        signal: waiting.signal,
+        body: { runId, ...how, threadId: owner().taskId },
+      };
       return (await api.json('/api/workflows/resume', options)).run;
     } finally {
       end?.();

@@ -11,19 +11,15 @@ interface Stopped {
   readonly outputs: JsonRecord;
 }
 
-/**
- * Names what a task leaves undone that ends at one of its steps. Empty when that was all there was left to do. Once the
- * step itself is done, those after it may have begun.
- */
-export function leftOutNote(
-  { taskPlan: { steps }, outputs }: Stopped,
-  endedAt: unknown,
-  isStepDone = false,
-): string {
-  const left = steps.filter(({ id }) => id !== endedAt && !(id in outputs));
+/** What a task leaves undone that ends at one of its steps. */
+export const leftOutSteps = ({ taskPlan: { steps }, outputs }: Stopped, endedAt: unknown) =>
+  steps.filter(({ id }) => id !== endedAt && !(id in outputs));
+
+/** Names what a task leaves undone. Empty when that was all there was left to do. */
+export function leftOutNote(left: readonly TaskPlanStep[], mayHaveBegun = false): string {
   if (left.length === 0) return '';
   const names = left.map(nameOf).join(', ');
-  return `The rest of this task ${isStepDone ? 'may not have been' : 'was not'} done: ${names}.`;
+  return `The rest of this task ${mayHaveBegun ? 'may not have been' : 'was not'} done: ${names}.`;
 }
 
 function nameOf({ capability, input }: TaskPlanStep): string {

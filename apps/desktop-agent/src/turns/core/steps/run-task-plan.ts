@@ -32,7 +32,7 @@ import {
 import { mergedTaskAnswerSources } from '../../answers/unverified-answer.ts';
 import { staysOpen, waitsForUser } from '../../results/waiting-task.ts';
 import { foundTextsFor } from './found-texts.ts';
-import { leftOutNote } from './left-out-steps.ts';
+import { leftOutNote, leftOutSteps } from './left-out-steps.ts';
 
 /** A task of several steps, and how far it has come. */
 export interface TaskPlanProgress {
@@ -259,7 +259,9 @@ export function endedAt(execution: TaskExecution, progress: TaskPlanProgress, id
   if (execution.ok || staysOpen(execution)) return execution;
   const { taskPlan, outputs } = progress;
   const found = foundText(taskPlan, outputs);
-  const message = [found, execution.message, leftOutNote(progress, id)].filter(Boolean).join('\n\n');
+  const message = [found, execution.message, leftOutNote(leftOutSteps(progress, id))]
+    .filter(Boolean)
+    .join('\n\n');
   return { ...execution, message };
 }
 
@@ -277,9 +279,12 @@ export function restNote(task: unknown, isStepDone = false): string {
   const progress = taskPlanProgress(task);
   if (!progress) return '';
   const { id } = membersOf(membersOf(task as Waiting).pendingStep);
-  const leftOut = leftOutNote(progress, id, isStepDone);
+  const left = leftOutSteps(progress, id);
+  // Behind a step that is done the next one may have begun, but none that the person has to approve.
+  const mayHaveBegun = isStepDone && left.some(({ approvalRequired }) => !approvalRequired);
+  const leftOut = leftOutNote(left, mayHaveBegun);
   // Below a failed step the page says how to go on. Nothing does below what this is added to.
-  const advice = isStepDone ? 'Check before you ask for it again.' : 'Ask again for what you still want.';
+  const advice = mayHaveBegun ? 'Check before you ask for it again.' : 'Ask again for what you still want.';
   return [foundNote(task), leftOut && `${leftOut} ${advice}`].filter(Boolean).join('\n\n');
 }
 
