@@ -34,6 +34,7 @@ export const TOLD_AS_WAITING = 'This was put before the person, and has not been
 export const TOLD_AS = {
   done: TOLD_AS_DONE,
   doneByPerson: `The person has pressed this on the page themselves, perhaps with other values than these, so ${NOT_TO_REPEAT}`,
+  savedByPerson: `The person has saved this in Calendar themselves, without sending invitations, so ${NOT_TO_REPEAT}`,
   answeredWithError:
     'The person approved this and it was sent, but the app answered with an error, so it was probably not done',
   refused: 'The person refused this, and it was not done',
@@ -189,14 +190,28 @@ export const APPROVED = 'Approved by you';
 export const DISCARDED = 'Discarded';
 export const NOT_COMPLETED = 'Approved, but not completed';
 export const NOT_CONFIRMED = 'Result unconfirmed';
-/** Of a step that the person has done themselves. */
-export const DONE_YOURSELF = 'Done by you';
+
+/** What the person may do themselves on the page where a step waits, which ends it. */
+export const OWN_DEEDS = {
+  pressed: {
+    note: 'You have pressed this on the page yourself, so it is not done again.',
+    kept: 'Done by you',
+    told: TOLD_AS.doneByPerson,
+  },
+  saved_unsent: {
+    note: 'You saved this in Calendar without sending invitations.',
+    kept: 'Saved by you, not sent',
+    told: TOLD_AS.savedByPerson,
+  },
+} as const;
+export type OwnDeed = keyof typeof OWN_DEEDS;
+
+/** What they have done, by the note of the step. */
+export const ownDeedOf = ({ note }: { readonly note?: string | null }) =>
+  Object.values(OWN_DEEDS).find((deed) => deed.note === note);
 
 /** Said of a step that is asked for once more, when nobody knows what came of it before. */
 export const MAY_HAVE_RUN = 'An earlier attempt may have gone through. Check before you approve.';
-
-/** The note of a step that the person has done themselves. */
-export const DONE_BY_PERSON = 'You have pressed this on the page yourself, so it is not done again.';
 
 /** The note of a step that a message may have been meant to change which failed, or doesn't say so. */
 export const NOT_UNDERSTOOD =
@@ -204,7 +219,7 @@ export const NOT_UNDERSTOOD =
 
 /** How a task ends with a step that was not carried out. A no is a good end, and so is a press of the person's own. */
 export function endOfTask({ state, note }: Pick<ProposalStanding, 'state' | 'note'>) {
-  const isDone = note === DONE_BY_PERSON;
+  const isDone = ownDeedOf({ note }) !== undefined;
   return {
     ok: state === 'refused' || state === 'replaced' || isDone,
     retryable: state === 'expired' && !isDone,

@@ -207,7 +207,7 @@ test('an invitation that the person sends in Calendar’s form is not offered ag
   const { ui, saved, titles, invite } = await openForms(launch, service, userDataFolder);
   await invite('Lunch', 'start-command');
   const [lunch] = await titles();
-  for (const name of ['Save', 'Send']) await lunch?.page().getByRole('button', { name }).click();
+  for (const name of ['Save', 'Send']) await lunch?.page().getByRole('button', { name, exact: true }).click();
   await ui.locator('#messages').getByText('You have pressed this on the page yourself').waitFor(PATIENT);
   await ui.locator('#messages').getByText('Done by you').waitFor();
   for (const name of ['Approve', 'Retry']) expect(await ui.getByRole('button', { name }).count()).toBe(0);

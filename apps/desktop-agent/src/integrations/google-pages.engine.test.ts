@@ -393,9 +393,10 @@ const byHand = (work: (page: BrowserPage) => Promise<void>) =>
   whileRendering(google.runtime.context.pages()[0]!, work);
 
 test.each([
-  ['sent by hand', ['Save', 'Send'], true],
-  ['left after a second thought', ['Save', 'Back', 'Discard'], false],
-])('an invitation whose form was %s no longer waits', async (_, presses, isSent) => {
+  ['sent by hand', ['Save', 'Send'], 'pressed', 'already sent this invitation yourself'],
+  ['saved without a mail', ['Save', 'Don’t send'], 'saved_unsent', 'without sending invitations'],
+  ['left after a second thought', ['Save', 'Back', 'Discard'], null, 'Nothing has been saved or sent'],
+])('an invitation whose form was %s no longer waits', async (_, presses, ownDeed, review) => {
   google.answer(`${CALENDAR}r/eventedit`, EVENT_FORM);
   google.answer(`${CALENDAR}r/save`, 204);
   const told = vi.fn();
@@ -407,10 +408,9 @@ test.each([
   await byHand(async (page) => {
     for (const name of presses) await page.getByRole('button', { name, exact: true }).click();
   });
-  await vi.waitFor(() => expect(told).toHaveBeenCalledWith(sandboxPlan?.data?.mcpApproval, isSent));
-  expect(calendarChanged).toHaveBeenCalledTimes(isSent ? 1 : 0);
-  const { message } = await invite();
-  expect(message?.includes('already sent this invitation yourself')).toBe(isSent);
+  await vi.waitFor(() => expect(told).toHaveBeenCalledWith(sandboxPlan?.data?.mcpApproval, ownDeed));
+  expect(calendarChanged).toHaveBeenCalledTimes(ownDeed ? 1 : 0);
+  expect((await invite()).message).toContain(review);
 });
 
 test.each([

@@ -54,12 +54,12 @@ test('who presses it on the page themselves is not asked for it again, and the A
   };
 
   await order('left');
-  await withdrawFromPage(['left', false], stores);
+  await withdrawFromPage(['left'], stores);
   expect((await stores.threadStates.get('thread-1')).pendingTask).not.toBeNull();
   expect(await told()).toContain('it was not done');
 
   await order('pressed');
-  await withdrawFromPage(['pressed', true], stores);
+  await withdrawFromPage(['pressed', 'pressed'], stores);
   expect((await stores.threadStates.get('thread-1')).pendingTask).toBeNull();
   expect(await told()).toMatch(/themselves.*must not be repeated.*Press “Order” pressed/);
 });

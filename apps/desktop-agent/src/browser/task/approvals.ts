@@ -310,6 +310,6 @@ function expireWhere(isOver: (approval: BrowserApproval) => boolean): Promise<un
 async function expire(mcpApproval: string, isPressed = false): Promise<void> {
   const approval = takeApproval({ mcpApproval });
   if (!approval) return;
-  tellVoidApproval(mcpApproval, isPressed);
+  tellVoidApproval(mcpApproval, isPressed ? 'pressed' : null);
   await approval.hold.release().catch(() => {});
 }

@@ -59,8 +59,13 @@ export interface SendInviteTools {
 
 const REVIEW = 'Review the invitation before it is sent. Nothing has been saved or sent.';
 
-const SENT_BEFORE =
-  'You have already sent this invitation yourself, in Calendar. Approve only to send it a second time.';
+/** What stands in its place once the person has done it themselves. */
+const DONE_BEFORE = {
+  pressed:
+    'You have already sent this invitation yourself, in Calendar. Approve only to send it a second time.',
+  saved_unsent:
+    'You have already saved this meeting yourself, in Calendar, without sending invitations. Approving adds it a second time and sends them.',
+};
 
 const REST_OF_FORM = { label: 'Anything else', value: 'Sent as you have set it in the form' };
 const FILLED_ANEW =
@@ -229,7 +234,8 @@ export function createSendInvite(tools: SendInviteTools): ExecuteAction {
         ...(draft.addGoogleMeet === true ? [withoutMeet] : []),
         ...(staysFilled ? [REST_OF_FORM] : []),
       ];
-      const review = forms.wasSentByPerson(key, turn.isContinued && currentAITaskId()) ? SENT_BEFORE : REVIEW;
+      const ownDeed = forms.ownDeed(key, turn.isContinued && currentAITaskId());
+      const review = ownDeed ? DONE_BEFORE[ownDeed] : REVIEW;
       const message = own && !staysFilled ? `${review} ${FILLED_ANEW}` : review;
       const approvalPreview = { summary: message, fields: reviewed, requests: [] };
       return {

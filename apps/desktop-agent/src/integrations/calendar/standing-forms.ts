@@ -3,6 +3,7 @@ import { isDeepStrictEqual } from 'node:util';
 
 import { scheduleQuietly } from '#common/schedule.ts';
 import type { PendingTask } from '#shared/turns/execution.ts';
+import type { OwnDeed } from '#shared/turns/proposal.ts';
 import type { BrowserAutomation, RunPlanStep } from '../../browser/contract.ts';
 import { retainedTask } from '../../planner/retained-task.ts';
 import type { BrowserPage } from '../../runtime/browser-runtimes.ts';
@@ -29,8 +30,9 @@ export interface FilledForm {
 
 export type StandingForms = ReturnType<typeof createStandingForms>;
 
-/** Calendar's question after "Save", whose answers all create the event. */
-const SENDS = /^(?:(?:don.t )?send|invite (?:all|external) guests)$/i;
+/** The answers to Calendar's questions after "Save". All of them create the event, one without telling the guests. */
+const SENDS = /^(?:send|invite (?:all|external) guests)$/i;
+const SENDS_NOTHING = /^don.t send$/i;
 /** How long a press may take to be told here. The form can be left before that. */
 const PRESS_LEAD_MS = 300;
 const READ_MS = 5000;
@@ -40,8 +42,8 @@ export function createStandingForms(
   calendarChanged: () => void,
 ) {
   const forms = new Map<BrowserPage, FilledForm>();
-  /** What was asked for, and the tasks. */
-  const sentByPerson = new Set<string | undefined>();
+  /** What the person has done with what was asked for, and with the tasks. */
+  const ownDeeds = new Map<string | undefined, OwnDeed>();
   /** The pages on which we press what was approved. */
   const submitting = new WeakSet<BrowserPage>();
 
@@ -61,12 +63,13 @@ export function createStandingForms(
       if (submitting.has(page)) return;
       scheduleQuietly(() => {
         // "Save" alone only asks, unless nobody is invited any more.
-        const isSent = SENDS.test(pressed) || (!isGone && /^save$/i.test(pressed));
-        if (isSent) {
-          sentByPerson.add(form.key).add(form.taskId);
+        const isSaved = SENDS_NOTHING.test(pressed) || (!isGone && /^save$/i.test(pressed));
+        const deed = SENDS.test(pressed) ? 'pressed' : isSaved ? 'saved_unsent' : null;
+        if (deed) {
+          ownDeeds.set(form.key, deed).set(form.taskId, deed);
           calendarChanged();
         }
-        tellVoidApproval(form.approval, isSent);
+        tellVoidApproval(form.approval, deed);
       }, PRESS_LEAD_MS);
     }
     const onGone = () => leave(true);
@@ -93,9 +96,9 @@ export function createStandingForms(
       const form = forms.get(page);
       return forms.delete(page) && !form?.isLeft;
     },
-    /** Whether the person has sent the same in such a form, or what is now changed. */
-    wasSentByPerson: (key: string, changed: string | false | undefined) =>
-      sentByPerson.has(key) || (changed && sentByPerson.has(changed)),
+    /** What the person has done in such a form with the same, or with what is now changed. */
+    ownDeed: (key: string, changed: string | false | undefined) =>
+      ownDeeds.get(key) ?? (changed ? ownDeeds.get(changed) : undefined),
 
     /** The step that sends an approved invitation: what is pressed meanwhile is not the person's. */
     submitWith:

@@ -59,7 +59,7 @@ export const EVENT_FORM = `<title>New event</title>
 ${['Title', 'Start date', 'Start time', 'End date', 'End time', 'Description'].map((label) => `<input aria-label="${label}">`).join('')}
 <input aria-label="Guests" id="guest"><div role="option" data-email="bob@example.com" hidden>Bob bob@example.com</div>
 <div id="guests"><p role="treeitem" data-email="ada@example.com">Organizer</p></div><p role="alert"></p><button id="save">Save</button>
-<button id="discard">Discard</button><div role="dialog" hidden><button id="send">Send</button><button id="back">Back</button></div>
+<button id="discard">Discard</button><div role="dialog" hidden><button id="unsent">Don’t send</button><button id="send">Send</button><button id="back">Back</button></div>
 <script>
   const option = document.querySelector('[role=option]');
   const add = () => {
@@ -87,7 +87,7 @@ ${['Title', 'Start date', 'Start time', 'End date', 'End time', 'Description'].m
   };
   save.onclick = () => { send.parentElement.hidden = false; };
   back.onclick = () => { send.parentElement.hidden = true; };
-  discard.onclick = leave;
+  discard.onclick = unsent.onclick = leave;
   send.onclick = async () => {
     const fields = [...document.querySelectorAll('input, [role=treeitem] ~ [role=treeitem]')].map((one) => one.value ?? one.dataset.email);
     await fetch('save', { method: 'POST', body: fields.filter(Boolean).join('|') });

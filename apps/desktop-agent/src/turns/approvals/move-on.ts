@@ -1,5 +1,5 @@
 import type { PendingTask } from '#shared/turns/execution.ts';
-import type { ProposalStanding } from '#shared/turns/proposal.ts';
+import type { OwnDeed, ProposalStanding } from '#shared/turns/proposal.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
 import { stepsByRun, type WaitingTask, withSignIn } from '../conversation/waiting-tasks.ts';
 import { foundNote } from '../core/steps/run-task-plan.ts';
@@ -45,13 +45,13 @@ export async function refuseTasks(
 }
 
 /**
- * Ends what was to be approved on a page that has moved on. Who has pressed it themselves is not asked for it again.
+ * Ends what was to be approved on a page that has moved on. Who has done it themselves is not asked for it again.
  */
 export async function withdrawFromPage(
-  [mcpApproval, isPressed]: readonly [mcpApproval: string, isPressed?: boolean],
+  [mcpApproval, ownDeed]: readonly [mcpApproval: string, ownDeed?: OwnDeed | null],
   services: Threads,
 ): Promise<void> {
-  const done = await services.proposals.withdrawPage(mcpApproval, isPressed);
+  const done = await services.proposals.withdrawPage(mcpApproval, ownDeed);
   if (done) await moveOn(done, null, services);
 }
 

@@ -1,4 +1,9 @@
-import { DONE_BY_PERSON, type ProposalStanding, type ProposalState } from '#shared/turns/proposal.ts';
+import {
+  OWN_DEEDS,
+  type OwnDeed,
+  type ProposalStanding,
+  type ProposalState,
+} from '#shared/turns/proposal.ts';
 import { unknownOutcomeNote } from '../../execution/failure.ts';
 import { restNote } from '../core/steps/run-task-plan.ts';
 import type { Proposal } from './proposal-file.ts';
@@ -12,7 +17,7 @@ type Told = Pick<ProposalStanding, 'hasEarlierSteps'> & {
   /** The app, page or folder in which it is done. */
   readonly where?: string;
   /** What became of the page on which it was asked. */
-  readonly page?: PageAfterRefusal | 'pressed' | null;
+  readonly page?: PageAfterRefusal | OwnDeed | null;
   /** What was to follow on a step that is under way, and so is gone from here. */
   readonly rest?: string | undefined;
   /** Others were put before the person at the same time. */
@@ -35,8 +40,8 @@ const NOTES: Readonly<Record<Exclude<ProposalState, 'waits'>, (proposal: Told) =
       .join('\n\n'),
   replaced: () => 'The earlier proposal was not carried out: the task has gone on since.',
   expired: ({ page }) =>
-    page === 'pressed'
-      ? DONE_BY_PERSON
+    page === 'pressed' || page === 'saved_unsent'
+      ? OWN_DEEDS[page].note
       : `This review has expired. Retry the request to review a fresh proposal.${page === 'has_noted' ? ` ${PAGE_HAS_NOTED}` : ''}`,
   unknown: ({ where, rest }) => [unknownOutcomeNote(where), rest].filter(Boolean).join('\n\n'),
 };

@@ -412,7 +412,7 @@ test('who agrees in words to a step on a page, which ends it, is told of the but
   const third = await proposals.propose(press('three'));
   expect(third.isRepeated).toBe(false);
   // Who has pressed it on the page themselves, and wants it once more, has agreed to nothing yet.
-  await proposals.withdrawPage('three', true);
+  await proposals.withdrawPage('three', 'pressed');
   const fourth = await proposals.propose(press('four'));
   expect(fourth.isRepeated).toBe(false);
 

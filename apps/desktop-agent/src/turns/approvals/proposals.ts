@@ -11,8 +11,9 @@ import type { PreparedChatAttachment } from '#shared/turns/attachments.ts';
 import type { PendingTask, PermissionRequest } from '#shared/turns/execution.ts';
 import { isPlainNo } from '#shared/turns/plain-no.ts';
 import {
-  DONE_BY_PERSON,
   NOT_UNDERSTOOD,
+  type OwnDeed,
+  ownDeedOf,
   type ProposalChange,
   type ProposalDraft,
   type ProposalStanding,
@@ -94,7 +95,7 @@ export interface Proposals {
   /** Ends what waits. Null when it was decided already. */
   withdraw(approvalToken: string, state: Withdrawn): Promise<ProposalStanding | null>;
   /** Ends the step that was bound to a page which has moved on. Gives it when the person has done it there themselves. */
-  withdrawPage(mcpApproval: string, isPressed?: boolean): Promise<ProposedStep | null>;
+  withdrawPage(mcpApproval: string, ownDeed?: OwnDeed | null): Promise<ProposedStep | null>;
   /**
    * Ends whatever waits with a task of the thread, or all that waits there, for a turn that itself tells what became of it. Gives what it has to
    * say of the pages.
@@ -462,7 +463,7 @@ export function createProposals(options: ProposalsOptions): Proposals {
     proposal: Proposal,
     ended: Exclude<ProposalState, 'waits' | 'runs'>,
     writeDown: typeof settled = async () => {},
-    onPage: 'pressed' | null = null,
+    onPage: OwnDeed | null = null,
   ): Promise<boolean> {
     const { step, isPressed, standing: asked } = proposal;
     const isChanging = () =>
@@ -611,13 +612,13 @@ export function createProposals(options: ProposalsOptions): Proposals {
       if (proposal) await end(proposal, state, state === 'unknown' ? settled : undefined);
     },
 
-    async withdrawPage(mcpApproval, isPressed) {
+    async withdrawPage(mcpApproval, ownDeed) {
       const waiting = [...threads.values()].flatMap(({ proposals }) => proposals.filter(isWaiting));
       const proposal = waiting.find(({ step }) => step.plans.sandboxPlan?.mcpApproval === mcpApproval);
       if (!proposal) return null;
       const { step } = proposal;
-      await end(proposal, 'expired', settled, isPressed ? 'pressed' : null);
-      return proposal.standing.note === DONE_BY_PERSON ? step : null;
+      await end(proposal, 'expired', settled, ownDeed);
+      return ownDeedOf(proposal.standing) ? step : null;
     },
 
     async withdrawTask(threadId, task, state) {
@@ -734,7 +735,7 @@ function goingOnAs(
 function isSamePageAction(last: Proposal | undefined, { plans, subject }: ProposedStep): boolean {
   const { state, note, subject: earlier } = last?.standing ?? {};
   const hasEnded = state === 'expired' || state === 'replaced';
-  const isUndecided = state === 'waits' || (hasEnded && note !== DONE_BY_PERSON);
+  const isUndecided = state === 'waits' || (hasEnded && !ownDeedOf({ note }));
   return plans.sandboxPlan !== null && isUndecided && isDeepStrictEqual(earlier, subject);
 }
 

@@ -1,14 +1,15 @@
+import type { OwnDeed } from '#shared/turns/proposal.ts';
+
 /** Whether a page has taken note of a press that was refused. Then it sends that with the next thing that is saved. */
 export type PageAfterRefusal = 'unchanged' | 'loaded_anew' | 'has_noted';
 
-/** `isPressed` when the person has done it on the page themselves. */
-type Listener<Answer> = (mcpApproval: string, isPressed: boolean) => Answer;
+type Listener<Answer> = (mcpApproval: string, ownDeed: OwnDeed | null) => Answer;
 
 function createNews<Answer>() {
   const listeners = new Set<Listener<Answer>>();
   return {
-    tell: (mcpApproval: string, isPressed = false): Answer[] =>
-      [...listeners].map((listener) => listener(mcpApproval, isPressed)),
+    tell: (mcpApproval: string, ownDeed: OwnDeed | null = null): Answer[] =>
+      [...listeners].map((listener) => listener(mcpApproval, ownDeed)),
     on(listener: Listener<Answer>): () => void {
       listeners.add(listener);
       return () => listeners.delete(listener);

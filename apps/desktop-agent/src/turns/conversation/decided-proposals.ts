@@ -3,7 +3,7 @@ import { isDeepStrictEqual } from 'node:util';
 import { listOf, membersOf, textOf, type Unread } from '#shared/checks.ts';
 import type { ConversationMessage, SaidMessage } from '#shared/turns/history.ts';
 import { latestMessages } from '#shared/turns/latest-messages.ts';
-import { ANSWERED_WITH_ERROR, DONE_BY_PERSON, type ProposalState, TOLD_AS } from '#shared/turns/proposal.ts';
+import { ANSWERED_WITH_ERROR, ownDeedOf, type ProposalState, TOLD_AS } from '#shared/turns/proposal.ts';
 import type { DecidedStep } from './decided-runs.ts';
 
 /**
@@ -24,9 +24,9 @@ const TOLD: { readonly [State in ProposalState]?: string } = {
   unknown: TOLD_AS.unknown,
 };
 
-const isDoneByPerson = ({ note }: DecidedStep) => note === DONE_BY_PERSON;
 const hasMetError = ({ given }: DecidedStep) => given === ANSWERED_WITH_ERROR;
-const isDone = (step: DecidedStep) => (step.state === 'done' && !hasMetError(step)) || isDoneByPerson(step);
+const isDone = (step: DecidedStep) =>
+  (step.state === 'done' && !hasMetError(step)) || ownDeedOf(step) !== undefined;
 
 /**
  * The number of the person's newest message, the first being 1. A page may send the conversation without it.
@@ -100,7 +100,7 @@ function withDecisions(
   const tell = (at: number): SaidMessage[] => {
     const lines = told.get(at)?.map((step) => {
       if (hasMetError(step)) return `${TOLD_AS.answeredWithError}: ${nameOf(step)}.`;
-      const outcome = isDoneByPerson(step) ? TOLD_AS.doneByPerson : TOLD[step.state];
+      const outcome = ownDeedOf(step)?.told ?? TOLD[step.state];
       return `${outcome}: ${nameOf(step)}.${step.given ? ` It gave ${step.given}.` : ''}`;
     });
     return lines ? [{ role: 'assistant', text: lines.join('\n') }] : [];

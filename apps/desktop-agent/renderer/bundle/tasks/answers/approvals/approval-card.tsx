@@ -2,8 +2,8 @@ import { Ban, CircleHelp, ShieldQuestion, UserCheck } from 'lucide-preact';
 import type { ComponentChildren } from 'preact';
 import { useRef } from 'preact/hooks';
 import {
-  DONE_YOURSELF,
   NOT_CONFIRMED,
+  OWN_DEEDS,
   type ProposalDecision,
   type ProposalSubject,
 } from '#shared/turns/proposal.ts';
@@ -76,7 +76,7 @@ export function DecidedProposal({
   isNews = false,
 }: ProposalDecision & { readonly isNews?: boolean }) {
   // It may well be done.
-  const isDone = isApproved || text === DONE_YOURSELF;
+  const isDone = isApproved || Object.values(OWN_DEEDS).some(({ kept }) => kept === text);
   const Icon = text === NOT_CONFIRMED ? CircleHelp : isDone ? UserCheck : Ban;
   const time = at && formatClockTime(at);
   const [first, ...others] = shown?.toWhom ?? [];

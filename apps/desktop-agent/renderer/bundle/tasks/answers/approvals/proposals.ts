@@ -4,10 +4,9 @@ import type { ApprovalPreview, ProposalDecision } from '#shared/turns/proposal.t
 import {
   APPROVED,
   DISCARDED,
-  DONE_BY_PERSON,
-  DONE_YOURSELF,
   NOT_COMPLETED,
   NOT_CONFIRMED,
+  ownDeedOf,
   type ProposalChange,
   type ProposalState,
   type ProposalSubject,
@@ -116,7 +115,7 @@ export function decisionOn(
   if (!standing || standing.state === 'waits') return undefined;
   const { state, note, at } = standing;
   return {
-    text: note === DONE_BY_PERSON ? DONE_YOURSELF : DECISIONS[state],
+    text: ownDeedOf({ note })?.kept ?? DECISIONS[state],
     what: subject?.what ?? '',
     isApproved: state === 'runs' || state === 'done',
     at,
