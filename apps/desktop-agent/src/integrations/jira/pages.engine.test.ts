@@ -122,6 +122,10 @@ test('the saved token serves no other site than its own, which two sites with th
   expect(await run('list_jira_projects', asked)).toMatchObject({ projects: [{ name: 'beta’s website' }] });
   expect(await run('jira_issue_lookup', asked)).toMatchObject({ message: 'It is Dana’s.' });
   expect(extract.mock.calls[0]?.[0]).toMatchObject({ query: 'WEB-7', url: expect.stringContaining(BETA) });
+  // Nobody sees the page of a search, so it ends with that.
+  expect(web.runtime.context.pages().filter((page) => page.url().startsWith(`${BETA}/jira/search`))).toEqual(
+    [],
+  );
 });
 
 test('the token dialog is gone through without taking the token, and a sign-in page is left alone', async () => {

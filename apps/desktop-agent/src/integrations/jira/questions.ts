@@ -44,7 +44,7 @@ export function createJiraQuestions(ground: Runtime) {
    * Does something on a page of Jira: in a new tab, unless the open one is only to be read. Of several that are open
    * the one that the person looks at counts, and none of another site than that asked about.
    */
-  async function onPage<Result>(
+  async function onPage<Result extends object>(
     asking: Asking,
     work: (page: Page, open?: Page) => Promise<Result>,
     mayReadOpen = false,
@@ -56,7 +56,11 @@ export function createJiraQuestions(ground: Runtime) {
     const open = pages.find((page) => page.url() === asking.turn.activeBrowserUrl) ?? pages[0];
     const page = (mayReadOpen && open) || (await browser.createPage(runtime, { owner: 'task' }));
     sendBrowserExecution(runtime, page, 'Jira', browserPreparationProgress('navigate')).catch(() => {});
-    return withBrowserPageLock(page, () => whileRendering(page, () => work(page, open)));
+    const done = await withBrowserPageLock(page, () => whileRendering(page, () => work(page, open)));
+    // The person may have to sign in there, or to copy a token.
+    const isForThem = 'needsLogin' in done || 'tokenLabel' in done;
+    if (page !== open && !isForThem) await page.close().catch(() => {});
+    return done;
   }
 
   async function openJiraSite(request: Pick<ActionRequest, 'runtime' | 'turn'>): Promise<string | null> {
