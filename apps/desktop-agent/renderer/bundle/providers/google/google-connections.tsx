@@ -1,6 +1,6 @@
 // The Google category of the Connections page.
 import type { ComponentChildren } from 'preact';
-import { useEffect, useMemo } from 'preact/hooks';
+import { useEffect, useMemo, useRef } from 'preact/hooks';
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import type { GooglePermission, GoogleStatus } from '#shared/integrations/google.ts';
 import { onPageEvent } from '../../../page/utilities/page-events.ts';
@@ -89,6 +89,11 @@ function WorkspaceRow({
   readonly state: WorkspaceState;
 }) {
   const { status, requested, checking } = state;
+  const said = useRef<HTMLElement>(null);
+  // The buttons stand far below it.
+  useEffect(() => {
+    if (state.message) said.current?.scrollIntoView({ block: 'nearest' });
+  }, [state.message]);
   const usesBrowser = status === null || usesGooglePages(status);
   const isBusy = checking || requested !== null;
   const chosen = chosenPermissions(state);
@@ -105,6 +110,7 @@ function WorkspaceRow({
       <header>
         <h3>Google Workspace</h3>
         <small
+          ref={said}
           id="google-workspace-oauth-status"
           role="status"
           className={classNames(isConnected && 'is-connected')}
