@@ -207,6 +207,10 @@ test('an invitation that the person sends in Calendar’s form is not offered ag
   const { ui, saved, titles, invite } = await openForms(launch, service, userDataFolder);
   await invite('Lunch', 'start-command');
   const [lunch] = await titles();
+  // Home needn't ask for a sign-in that was found in the form.
+  await expect
+    .poll(() => ui.evaluate(async () => (await window.OrvanApi.json('/api/connections/calendar')).connected))
+    .toBe(true);
   for (const name of ['Save', 'Send']) await lunch?.page().getByRole('button', { name, exact: true }).click();
   await ui.locator('#messages').getByText('You have pressed this on the page yourself').waitFor(PATIENT);
   await ui.locator('#messages').getByText('Done by you').waitFor();

@@ -75,6 +75,7 @@ async function openApps(answers: JsonRecord = {}) {
     },
     ai: { normalizeCalendarInviteWithBackend: async (task: unknown) => task },
     core: () => ({ runKnownAction: workInBrowser }),
+    noteSession: async () => {},
   } as never);
   const executors = { ...docs.executors, send_calendar_invite: sendInvite };
   return {

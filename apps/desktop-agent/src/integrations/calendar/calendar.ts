@@ -4,6 +4,7 @@ import type { CalendarMeetingsResult } from '#shared/integrations/calendar.ts';
 import { normalizeAccountSlots } from '#shared/integrations/calendar.ts';
 import type { PlannedTurn } from '#shared/turns/plan.ts';
 import type { Runtime } from '../../area.ts';
+import { currentExecution } from '../../execution/scope.ts';
 import { ensureHostedAccess } from '../../hosted/access/ensure-hosted-access.ts';
 import { captureCrossAppSource } from '../../planner/connections/cross-app-source.ts';
 import type { ActionExecutors, ExecuteAction } from '../../turns/executors/action-executor.ts';
@@ -111,18 +112,28 @@ export function createCalendar(runtime: Runtime, account: GoogleAccount, mcp: Go
 
   const forms = createStandingForms(() => automation().browserPageOperations, calendarChanged);
 
+  /** Notes that a task has found Calendar signed in, so that Home doesn't ask to connect it once more. */
+  async function noteSession(): Promise<void> {
+    const { browserConnections: connections } = areas.providers;
+    if (currentExecution()?.privateSession || (await account.googleCalendarApiStatus()).configured) return;
+    if ((await connections.getBrowserConnection('calendar')).connected) return;
+    await connections.setBrowserConnection('calendar', true, { accountHint: 'Google Calendar' });
+    host.send({ type: 'orvan-runtime:connections-changed' });
+  }
+
   /** Gives a task the meetings. Private sessions and single steps leave nothing in the cache. */
-  const getCalendarMeetings: ExecuteAction = async ({ parameters, runtime: given, turn }) =>
-    withAgenda(
-      await read({
-        ...(await ai.normalizeCalendarQueryWithBackend(parameters)),
-        runtime: given ?? (await turn.resolveRuntime?.()) ?? null,
-        accountSlots: normalizeAccountSlots(parameters.accountSlots),
-        allowSemanticExtraction: true,
-        preferConnectedAccount: false,
-        background: false,
-      }),
-    );
+  const getCalendarMeetings: ExecuteAction = async ({ parameters, runtime: given, turn }) => {
+    const found = await read({
+      ...(await ai.normalizeCalendarQueryWithBackend(parameters)),
+      runtime: given ?? (await turn.resolveRuntime?.()) ?? null,
+      accountSlots: normalizeAccountSlots(parameters.accountSlots),
+      allowSemanticExtraction: true,
+      preferConnectedAccount: false,
+      background: false,
+    });
+    if (found.ok) await noteSession().catch(() => {});
+    return withAgenda(found);
+  };
 
   const calendarInvites: CalendarInvites = Object.freeze({
     ...invites,
@@ -164,6 +175,7 @@ export function createCalendar(runtime: Runtime, account: GoogleAccount, mcp: Go
         automation,
         forms,
         core: () => services().agentTurnCore,
+        noteSession,
       }),
     } satisfies ActionExecutors,
     createRoutes: () =>

@@ -55,6 +55,8 @@ export interface SendInviteTools {
   readonly automation: () => BrowserAutomation;
   readonly forms: StandingForms;
   readonly core: () => Pick<AgentTurnCore, 'runKnownAction'>;
+  /** Told when Calendar is signed in on its own page. */
+  readonly noteSession: () => Promise<void>;
 }
 
 const REVIEW = 'Review the invitation before it is sent. Nothing has been saved or sent.';
@@ -196,6 +198,7 @@ export function createSendInvite(tools: SendInviteTools): ExecuteAction {
         await giveUp();
         return { ok: false, action: SEND_INVITE, ...signInRequest() };
       }
+      void tools.noteSession().catch(() => {});
       const form = calendarInviteDraftPlan(invitation, page.url());
       const approval = randomUUID();
       const plan = { ...form, mcpApproval: approval };
