@@ -595,6 +595,8 @@ export function tellWhatIsLeft(
    * checked.
    */
   function pageHasSaved(body: string): void {
+    for (const { field } of uses)
+      if (chosen.has(field) && !hasSendButton(field) && holdsChoice(body, field)) choiceWasSent(field);
     for (const [field, before] of typedInto) {
       if (!isEditor(field as Field) && !isChoice(field as Field)) {
         const state = stateOf(field as Field);
@@ -610,6 +612,17 @@ export function tellWhatIsLeft(
       (globalThis as UnsentTextWorld).__orvantaNoteSaved?.(field);
     }
     tellSoon();
+  }
+
+  /** Whether a request tells what is chosen in a field. */
+  function holdsChoice(body: string, field: Field): boolean {
+    if (field instanceof HTMLSelectElement) {
+      const names = [...field.selectedOptions].map(({ text }) => text);
+      return [names.join(' '), field.value].some((words) => holdsWords(body, words));
+    }
+    const { name, id, type, value } = field as HTMLInputElement;
+    const words = type === 'checkbox' ? `${name || id} ${stateOf(field)}` : value;
+    return holdsWords(body, words);
   }
 
   function scrolledTo({ target }: Event): void {
@@ -667,15 +680,22 @@ export function tellWhatIsLeft(
 
   const isChanged = (field: Field) => (isChoice(field) ? chosen : typedInto).has(field);
 
+  /**
+   * Whether the site has got a text, or some of it. The page may send that again as soon as it hears of it, and over what
+   * somebody else has written since.
+   */
+  const isOnSite = ({ quiet, saved, later }: LeftField) => quiet || saved || Boolean(later);
+
   /** Whether a field is as it was: the page has not filled it in by itself, and nobody else has written there. */
-  function isAsBefore(field: Field, { value, before, quiet }: LeftField): boolean {
+  function isAsBefore(field: Field, left: LeftField): boolean {
+    const { value, before } = left;
     if (isChanged(field) || !isKept(field) || field.matches(':disabled')) return false;
     if (isEditor(field)) return linesInEditor(field).trimEnd() === before?.trimEnd();
     const now = stateOf(field).trim();
     if (before !== undefined) {
       if (now === before.trim() || (shown.has(field) && now === value.trim())) return true;
       // What a page saves by itself may have been changed elsewhere. Some save a long text only after a while.
-      const isSaved = quiet || (field instanceof HTMLTextAreaElement && !hasSendButton(field));
+      const isSaved = isOnSite(left) || (field instanceof HTMLTextAreaElement && !hasSendButton(field));
       return !isSaved && differsInTime(before.trim(), now);
     }
     if (!(field instanceof HTMLSelectElement))
@@ -1210,7 +1230,7 @@ export function tellWhatIsLeft(
           return isAwaited;
         }
         if (!asBefore && start && start.value !== left.value) tellOfOthers(field);
-        const isKnown = pressedAt > 0 || isEditor(field) || !left.quiet;
+        const isKnown = pressedAt > 0 || isEditor(field) || !isOnSite(left);
         const waitsForPerson = isPutAway(field);
         if ((waitsForPerson || !isKnown) && (show(field, (start ?? left).value) || waitsForPerson))
           return true;

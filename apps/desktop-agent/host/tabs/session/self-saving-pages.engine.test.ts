@@ -119,6 +119,62 @@ test.each(['change', 'blur', 'input'])(
   },
 );
 
+test('a page that saves a little after each change sends nothing when it comes back, also where the next field was in use by then', async () => {
+  const order: Record<string, unknown> = { hall: 'None', packed: false, title: '', place: '' };
+  const saved: string[] = [];
+  let valuesTake = 0;
+  await using site = await startTestSite({
+    '/order': `<!doctype html><title>Order</title><select id="hall"><option>None<option>West</select>
+      <input type="checkbox" id="packed"><input id="title"><input id="place"><script>
+      const fields = [...document.querySelectorAll('select, input')];
+      const member = ({ type }) => (type === 'checkbox' ? 'checked' : 'value');
+      const save = (field) => fetch('/save', { method: 'PUT', body: JSON.stringify({ [field.id]: field[member(field)] }) });
+      for (const field of fields) field.oninput = () => setTimeout(save, 400, field);
+      fetch('/values').then((response) => response.json()).then((order) => {
+        for (const field of fields) field[member(field)] = order[field.id];
+        document.title = 'Ready';
+      });</script>`,
+    '/values': async (_, response) => {
+      await sleep(valuesTake);
+      response.end(JSON.stringify(order));
+    },
+    '/save': async (request, response) => {
+      const body = await text(request);
+      saved.push(body);
+      Object.assign(order, JSON.parse(body));
+      response.end();
+    },
+  });
+  await using stage = await openTestTabs();
+  await stage.openWindow();
+  const url = `${site.origin}/order`;
+  const tab = await stage.open(url);
+  const { view } = tab;
+  const shown = () => view.evaluate('[document.title, hall.value, packed.checked, title.value, place.value]');
+  await expect.poll(shown).toEqual(['Ready', 'None', false, '', '']);
+  await view.focus();
+  await view.evaluate('hall.focus()');
+  for (const key of ['W', 'Tab', ' ', 'Tab']) await view.press({ key });
+  await view.insertText('Boat trip');
+  await view.press({ key: 'Tab' });
+  await view.insertText('Harbour');
+  await expect
+    .poll(() => order)
+    .toEqual({ hall: 'West', packed: true, title: 'Boat trip', place: 'Harbour' });
+  await expect.poll(stage.leftPages).toMatch(/"saved": true.*"saved": true/s);
+
+  await crash(stage, tab);
+  // Somebody else goes on with the order meanwhile, and its site is slow.
+  Object.assign(order, { hall: 'None', packed: false, title: 'Cancelled', place: 'Nowhere' });
+  valuesTake = 1500;
+  const before = saved.length;
+  await stage.tabs.reloadBrowserPage(tab);
+  await stage.loaded(url);
+  await expect.poll(shown).toEqual(['Ready', 'None', false, 'Cancelled', 'Nowhere']);
+  await sleep(600);
+  expect(saved.slice(before)).toEqual([]);
+});
+
 test('choices outlast the values that their page sets a moment after it has loaded', async () => {
   const halls = HALLS.map((hall) => `<option>${hall}</option>`).join('');
   const tick = '<input type="checkbox">';
