@@ -72,6 +72,23 @@ test('automation types in a hidden view while the person types in another, and n
   ]);
 });
 
+test('a field that is saved when one leaves it stays open while automation clicks and types elsewhere', async () => {
+  const { person, page, typeMine } = await openBoth(
+    `<input style="position: fixed; inset: 0" onblur="this.readOnly = true" onchange="this.readOnly = true">`,
+    '<button>Next</button><textarea></textarea>',
+  );
+  const mine = 'thequickbrownfoxjumps';
+  async function work(): Promise<void> {
+    for (let times = 0; times < 3; times++) {
+      await page.getByRole('button').click();
+      await page.getByRole('textbox').press('a');
+    }
+  }
+  await Promise.all([work(), typeMine(mine)]);
+  await expect.poll(() => person.evaluate('document.querySelector("input").value')).toBe(mine);
+  expect(await page.getByRole('textbox').inputValue()).toBe('aaa');
+});
+
 test.for([
   ['a field', '<textarea></textarea>'],
   ['an embedded field', '<iframe srcdoc="<textarea></textarea>"></iframe>'],

@@ -9,6 +9,8 @@ export interface Loan {
   owner: LiveView;
   /** Whoever is called now has to wait until the owner has what they typed. */
   state: 'lent' | 'ending' | 'returning';
+  /** Ends the owner's belief that they still have the keyboard. */
+  leave?: () => void;
   /** A click has taken the keyboard along, and automation's next key would come there. */
   isClickedAway?: boolean;
   readonly isOver: Promise<void>;
@@ -69,7 +71,10 @@ export async function takeLentKeyboard(live: LiveView): Promise<void> {
 export function claimKeyboard(live: LiveView): Promise<void> | undefined {
   const loan = loans.get(live.own);
   if (!loan || (loan.state === 'returning' && loan.owner === live)) return undefined;
-  if (loan.state !== 'returning') loan.owner = live;
+  if (loan.state !== 'returning') {
+    if (loan.owner !== live) loan.leave?.();
+    loan.owner = live;
+  }
   return Promise.race([loan.isOver, sleep(PATIENCE_MS, undefined, { ref: false })]);
 }
 

@@ -5,6 +5,7 @@ import { keyboardLoanProgram, LOAN_IS_USED } from '../pages/page-program.ts';
 import type { ShellWindow } from '../types/index.ts';
 import type { LiveView } from './live-view.ts';
 import { beginLoan, claimKeyboard, hasEndedSince, type Loan } from './loans.ts';
+import { believeInKeyboard } from './pretence.ts';
 import {
   followPress,
   hearTypedAhead,
@@ -63,7 +64,10 @@ export async function catchStrayKeys(
   const loan = beginLoan(live, receiverOf(live.own) ?? owner);
   const catcher: Catcher = { loan, key: terms.key, strokes: [], sameKeys: [] };
   catchers.set(live.own, catcher);
-  const told = Promise.allSettled(live.frames.all.map((frame) => frame.evaluate(keyboardLoanProgram(terms))));
+  const told = Promise.allSettled([
+    keepInField(loan),
+    ...live.frames.all.map((frame) => frame.evaluate(keyboardLoanProgram(terms))),
+  ]);
   await Promise.race([told, sleep(LOAN_PATIENCE_MS, undefined, { ref: false })]);
   return {
     async hasMissed() {
@@ -83,11 +87,26 @@ export async function catchStrayKeys(
       return isMissed;
     },
     async giveBack() {
-      await returnCaught(loan, catcher.strokes).finally(loan.end);
+      await returnCaught(loan, catcher.strokes).finally(() => {
+        loan.leave?.();
+        loan.end();
+      });
       if (catchers.get(live.own) === catcher) catchers.delete(live.own);
       return catcher.strokes.length > 0;
     },
   };
+}
+
+/**
+ * Lets the person's page believe that it keeps the keyboard. A field that is saved or closed when one leaves it would else
+ * be that in the middle of a word. One that automation works in believes so already.
+ */
+function keepInField(loan: Loan): Promise<unknown> | undefined {
+  const { owner, to } = loan;
+  if (!to.own.window.state.focused || owner.pretenders > 0) return undefined;
+  const { begun, end } = believeInKeyboard(owner);
+  loan.leave = end;
+  return begun;
 }
 
 /**

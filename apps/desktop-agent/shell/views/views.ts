@@ -15,6 +15,7 @@ import { tellFailure, watchLife } from './life.ts';
 import type { LiveView } from './live-view.ts';
 import { noteHolder } from './loans.ts';
 import { createPopups, type Popups } from './popups.ts';
+import { isBelieving } from './pretence.ts';
 import { answerDialogs, createPost, type Post } from './questions.ts';
 import { createSessions, type ViewSessions } from './sessions.ts';
 import { createSharedKeys } from './shared-keys.ts';
@@ -212,7 +213,7 @@ export function createViews({ engine, hub, folder, ownWindow, windows }: ViewsPa
    */
   async function returnToFormer(live: LiveView): Promise<void> {
     const former = views.get(live.keyboardFrom);
-    if (!former || former.pretenders > 0) return;
+    if (!former || isBelieving(former)) return;
     const hasKeyboard = await former.frames.main.call(hasFocus, []).catch(() => false);
     if (!former.state.current.visible) return;
     const isFree = [live, ...besides(live)].every(({ state }) => !state.current.focused);

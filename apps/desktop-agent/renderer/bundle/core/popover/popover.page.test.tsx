@@ -54,6 +54,29 @@ test.each([
   await act(() => render(null, place));
 });
 
+test('whoever opens a menu with the mouse while writing goes on in their field after Escape', async () => {
+  const place = document.createElement('main');
+  document.body.replaceChildren(place);
+  pageCover.configure(noPage);
+  const page = (open: boolean) => (
+    <>
+      <textarea />
+      <button type="button" id="opener" />
+      <Popover open={open} anchor="opener" role="status" onDismiss={() => {}} />
+    </>
+  );
+  await act(() => render(page(false), place));
+  const [field, opener] = place.querySelectorAll<HTMLElement>('textarea, button');
+  for (const one of [field, opener]) if (one) one.checkVisibility = () => true;
+  field?.focus();
+  opener?.dispatchEvent(new MouseEvent('mousedown', { bubbles: true }));
+  opener?.focus();
+  await act(() => render(page(true), place));
+  document.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', cancelable: true }));
+  expect(document.activeElement).toBe(field);
+  await act(() => render(null, place));
+});
+
 test('Escape closes what has opened by itself, and whoever writes meanwhile goes on', async () => {
   const place = document.createElement('main');
   document.body.replaceChildren(place);

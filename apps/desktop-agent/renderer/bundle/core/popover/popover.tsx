@@ -190,6 +190,19 @@ async function place(
 const explainsPopovers = (target: EventTarget) =>
   target instanceof HTMLElement && target.dataset.explainsPopovers !== undefined;
 
+/** The text field that the person has left by pressing the mouse. After Escape they go on there, and not on a button. */
+let fieldBeforePress: HTMLElement | null = null;
+addEventListener(
+  'mousedown',
+  () => {
+    const { activeElement } = document;
+    const isField = activeElement instanceof HTMLElement && activeElement.matches(':read-write');
+    fieldBeforePress = isField ? activeElement : null;
+  },
+  { capture: true },
+);
+addEventListener('keydown', () => (fieldBeforePress = null), { capture: true });
+
 /** Closes popovers. One is open at a time, with those inside it. Escape closes the topmost and does nothing else. */
 function listenForDismissal(
   popover: OpenPopover,
@@ -218,11 +231,14 @@ function listenForDismissal(
     const isWithinAnother = Boolean(opener?.closest('.ui-popover'));
     // Whoever writes elsewhere meanwhile goes on there.
     const isBeside = opensItself && !element.contains(page.activeElement);
-    if (!isBeside && (isWithinAnother || !pageCover.leaveToPage())) focusWhenUsable(opener);
+    const isWriting = writtenIn?.isConnected && writtenIn.checkVisibility();
+    if (!isBeside && (isWithinAnother || !pageCover.leaveToPage()))
+      focusWhenUsable(isWriting && !isWithinAnother ? writtenIn : opener);
     dismiss('escape');
   }
 
   const page = element.ownerDocument;
+  const writtenIn = fieldBeforePress;
   const focusedBefore = page.activeElement;
   /**
    * Closes the popover when something outside gets the keyboard. Hiding the web page gives it to this one,

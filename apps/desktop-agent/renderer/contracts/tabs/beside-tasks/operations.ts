@@ -70,6 +70,8 @@ export interface Keyboard {
   showsWebPage(): boolean;
   /** Whether a web page is on screen and had the keyboard last: nobody has typed here since, or pressed into Ask's field. */
   isWithWebPage(): boolean;
+  /** Also while the document that it is for isn't there yet. */
+  goesToWebPage(): boolean;
   /** False when no web page is there to take it. */
   toWebPage(): Promise<boolean>;
   /** The next key is for the tab that comes: it presses no button, and isn't written beside the page. */

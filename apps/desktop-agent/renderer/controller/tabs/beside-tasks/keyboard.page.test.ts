@@ -12,7 +12,9 @@ function open() {
   const typedAddresses = new Map([['shop', 'shop.exam']]);
   const pageTookKeyboard = vi.fn();
   let followWindow = (_: object) => {};
+  const focusPage = vi.fn(async () => ({ ok: true }));
   vi.stubGlobal('orvanBrowser', {
+    focusPage,
     onWindowState(listener: typeof followWindow) {
       followWindow = listener;
     },
@@ -27,6 +29,7 @@ function open() {
       view: { browserAddress: box },
     },
     browserSurface: { committed: { mode: 'native' } },
+    forgetMessageField() {},
     lifetime: {
       listen: (target: EventTarget, type: string, hear: () => void, options: object) =>
         target.addEventListener(type, hear, options),
@@ -35,7 +38,7 @@ function open() {
   const press = (field: HTMLElement | undefined, how: KeyboardEventInit) =>
     field?.dispatchEvent(new KeyboardEvent('keydown', { ...how, bubbles: true }));
   const goToPage = () => followWindow({ focused: true, shellFocused: false });
-  return { box, ask, other, keyboard, typedAddresses, press, goToPage, pageTookKeyboard };
+  return { box, ask, other, focusPage, keyboard, typedAddresses, press, goToPage, pageTookKeyboard };
 }
 
 test('a shortcut that was pressed in the page is no typing in the field that was used before it', () => {
@@ -63,5 +66,26 @@ test.for([
     leave(opened);
     expect(keyboard.isInAddress('shop')).toBe(false);
     expect(keyboard.fieldBeside('shop')).not.toBe(box);
+  },
+);
+
+test.for([
+  ['goes with it', true],
+  ['stays', false],
+] as const)(
+  'after a button that was pressed with a key and %s the page has the keyboard: %s',
+  async ([, isGone]) => {
+    const { focusPage } = open();
+    document.body.insertAdjacentHTML(
+      'beforeend',
+      '<div class="ui-popover"><button>Don’t allow</button></div>',
+    );
+    const button = document.querySelector('button');
+    if (button) button.checkVisibility = () => true;
+    button?.focus();
+    button?.click();
+    if (isGone) button?.remove();
+    for (let frames = 0; frames < 3; frames++) await new Promise(requestAnimationFrame);
+    expect(focusPage).toHaveBeenCalledTimes(isGone ? 1 : 0);
   },
 );

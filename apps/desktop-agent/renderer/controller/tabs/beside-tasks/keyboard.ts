@@ -33,6 +33,8 @@ export function createKeyboard(page: PageParts): Keyboard {
   let isWindowInFront = false;
   /** What is typed is for a tab whose document isn't there yet, and nothing here was used since. */
   let awaitsTab = false;
+  /** That was so when the mouse was pressed last: whoever opened a menu with it goes on in the tab after it. */
+  let wasAwaited = false;
   /** This page has asked for the keyboard; a click from before that no longer gives it back. */
   const claims = createEpoch();
   const presses = createEpoch();
@@ -45,6 +47,7 @@ export function createKeyboard(page: PageParts): Keyboard {
   const shownPageId = () => page.stores.browser.snapshot().activeBrowserViewId ?? '';
   const showsWebPage = () => page.browserSurface.committed?.mode === 'native' && !cover.isClaimed();
   const isWithWebPage = () => belongsToWebPage && showsWebPage();
+  const goesToWebPage = () => (belongsToWebPage || wasAwaited) && showsWebPage();
 
   /**
    * Whether no key that is pressed now could be meant for this page: the keyboard is on a control, or nowhere. In an
@@ -107,14 +110,20 @@ export function createKeyboard(page: PageParts): Keyboard {
    * on doing so.
    */
   async function giveBackAfterMouse({ target, type, detail }: MouseEvent): Promise<void> {
-    // A control that was pressed with a key keeps the keyboard, and so does text that may be about to be copied.
-    const givesBack = belongsToWebPage ? `${BROWSER_BARS}, ${CONTROLS}` : BROWSER_BARS;
     const isByKey = type === 'click' && detail === 0;
-    if (isByKey || !(target instanceof Element && target.closest(givesBack))) return;
+    // Text may be about to be copied. A control that was pressed with a key keeps the keyboard, unless it goes with it, as
+    // the answers to a site's question do.
+    const givesBack = isByKey
+      ? '.ui-popover :is(button, a)'
+      : belongsToWebPage
+        ? `${BROWSER_BARS}, ${CONTROLS}`
+        : BROWSER_BARS;
+    if (!(target instanceof Element && target.closest(givesBack))) return;
     const isLatest = claims.watch();
     // What the click has opened may take the focus a moment later.
     await nextFrame();
     await nextFrame();
+    if (isByKey && !isFocusLost(document)) return;
     const isChoosingTab = page.stores.browser.snapshot().browserTabActivationDepth > 0;
     if (isLatest() && isAtRest() && !isChoosingTab && !document.querySelector(OPENED)) void toWebPage();
   }
@@ -181,6 +190,7 @@ export function createKeyboard(page: PageParts): Keyboard {
   // Also what is pasted.
   lifetime.listen(window, 'beforeinput', noteFieldBeside, { capture: true });
   lifetime.listen(window, 'keydown', keepTabKey, { capture: true });
+  lifetime.listen(document, 'mousedown', () => (wasAwaited = awaitsTab), { capture: true });
   for (const use of ['focusin', 'mousedown'] as const)
     lifetime.listen(document, use, () => (awaitsTab = false), { capture: true });
   lifetime.listen(window, 'mousedown', () => presses.begin(), { capture: true });
@@ -208,6 +218,7 @@ export function createKeyboard(page: PageParts): Keyboard {
   return Object.freeze<Keyboard>({
     showsWebPage,
     isWithWebPage,
+    goesToWebPage,
     toWebPage,
     toThisPage,
     leaveForTab,

@@ -125,7 +125,7 @@ export function createBrowserOverlay(page: PageParts): PageOverlayOperations {
   cover.configure({
     hide: suspendOnce,
     show: resume,
-    hasKeyboard: () => page.keyboard.isWithWebPage(),
+    hasKeyboard: () => page.keyboard.goesToWebPage(),
     giveKeyboard: () => page.keyboard.toWebPage(),
     open: (openings) => window.orvanBrowser?.setPageOpenings?.(openings).catch(nothing),
   });
