@@ -40,6 +40,8 @@ export interface TextBesidePage {
   readonly sentAs?: SentTurn;
   /** Goes along with its page, and never onto the disk. */
   readonly isPrivate?: boolean;
+  /** Of a private page: all that was said there, as JSON. No history has it. */
+  readonly conversation?: string;
   /** With what the text begins was asked already, and goes on waiting in its next window. */
   readonly queued?: QueuedBesidePage;
   /** The page is closed: its text waits for the tab to be reopened, or for its conversation. */
@@ -103,7 +105,8 @@ function isUnsentText(value: unknown): value is UnsentText {
   if (typeof unsent.text !== 'string') return false;
   const { taskId, viewId, chatKey, spaceId = null, threadId: writtenIn = '' } = unsent;
   const files = listOf(unsent.files);
-  if (!files.every(isUnsentFile) || (files.length === 0 && !isFilledText(unsent.text))) return false;
+  const isEmpty = !(isFilledText(unsent.text) || isFilledText(unsent.conversation)) && files.length === 0;
+  if (isEmpty || !files.every(isUnsentFile)) return false;
   if (unsent.isTodo === true) return true;
   const { taskId: sentTo, turnId } = membersOf(unsent.sentAs);
   if (unsent.sentAs !== undefined && !(isFilledText(sentTo) && isFilledText(turnId))) return false;

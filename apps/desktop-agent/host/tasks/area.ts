@@ -11,6 +11,8 @@ import { createUnsentFields } from './unsent-fields.ts';
 import { createUnsentTexts } from './unsent-texts.ts';
 
 const MOST_CHARACTERS = 1_000_000;
+/** A private one goes along with the texts that are not sent. Were it refused, none of them would be kept. */
+const LONGEST_CONVERSATION = 20_000_000;
 /** The length of a data URL of the largest file that can be attached. */
 const LONGEST_FILE = 4_200_000;
 /** How long after a key the page is asked again whether it has it: longer than it takes for one. */
@@ -126,7 +128,7 @@ export function create({ areas, bridge, credentials, shell }: Host): HostArea<Ta
           unsent.keep(view.window, unsentTextsFrom(texts));
           return { ok: true };
         },
-        { validate: (args) => boundedIpcArgs(args, { maximumStringLength: MOST_CHARACTERS }) },
+        { validate: (args) => boundedIpcArgs(args, { maximumStringLength: LONGEST_CONVERSATION }) },
       );
       mainIpc.handleForCaller('orvan-task:take-unsent-texts', async ({ view }) => {
         const isAlone = windows.workspace.workspaceWindows.length === 1;

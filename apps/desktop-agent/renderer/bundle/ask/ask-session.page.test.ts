@@ -488,6 +488,32 @@ test('text and files go with their page to another window; a page stays whose qu
   expect(attachments.files('c')).toEqual([RECEIPT]);
 });
 
+test('a private conversation goes with its page to another window, which tells the runtime when it ends', async () => {
+  const { session, browser, show, send, said } = openSession();
+  const openBrowserPageState = [{ id: 'p', url: A, spaceId: null, incognito: true } as PageListEntry];
+  browser.patch({ openBrowserPageState });
+  show('p', A, true);
+  const turn = await send('What is this?');
+  turn.answer({ ok: true, status: 'completed', assistantMessage: 'A page.' });
+  await turn.done;
+  expect(said()).toEqual(['What is this?', 'A page.']);
+  const [left] = unsentTextsFrom(JSON.parse(JSON.stringify(session.unsentTexts())));
+  expect(left).toMatchObject({ viewId: 'p', text: '', isPrivate: true });
+
+  const heir = openSession();
+  // Dropped there, it belongs to the Space of that window.
+  heir.browser.patch({ openBrowserPageState: [{ ...openBrowserPageState[0]!, spaceId: 'work' }] });
+  heir.session.putBackText(left as TextBesidePage);
+  heir.show('p', A, true);
+  expect(heir.said()).toEqual(['What is this?', 'A page.']);
+  const next = await heir.send('And that?');
+  expect(next.body).toMatchObject({ threadId: session.thread().threadId, messages: [{}, {}] });
+  next.answer({ ok: true, status: 'completed', assistantMessage: 'Another.' });
+  await next.done;
+  expect(heir.saved).toEqual([]);
+  expect(heir.session.releasePageChat('p')).toBe(session.thread().threadId);
+});
+
 test('what waits behind a turn is asked in the window to which its page has gone, unless it has been changed there', async () => {
   const { session, browser, send } = openSession();
   const openBrowserPageState = [{ id: 'a', url: A, incognito: false } as PageListEntry];

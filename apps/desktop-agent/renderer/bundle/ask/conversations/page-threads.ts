@@ -1,3 +1,4 @@
+import { parseJson } from '#shared/parse-json.ts';
 import { isWebUrl } from '#shared/tabs/addresses.ts';
 import {
   type ClosedPage,
@@ -219,17 +220,20 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
     if (notPrivate.has(viewId) && !view.isPrivate(viewId)) return allUnsent(viewId, thread);
     // A private page that closes leaves the list before its text is gone.
     if (!incognito) return [];
-    return allUnsent(viewId, thread).map(({ attachments: files = [], ...unsent }) => ({
-      ...unsent,
-      text: withFilesNamed(
-        unsent.text,
-        files.map(({ filename }) => filename),
-      ),
-      isPrivate: true,
-    }));
+    const { attachments: files = [], ...unsent } = waitingIn(viewId, thread);
+    const names = files.map(({ filename }) => filename);
+    const text = withFilesNamed(unsent.text, names);
+    const entry = saved.privateEntry(thread);
+    const conversation = entry && JSON.stringify(entry);
+    return text || conversation ? [{ ...unsent, text, conversation, isPrivate: true }] : [];
   }
 
   function allUnsent(viewId: string, thread: AskThread): WithAttachments<TextBesidePage>[] {
+    const unsent = waitingIn(viewId, thread);
+    return unsent.text || unsent.attachments?.length ? [unsent] : [];
+  }
+
+  function waitingIn(viewId: string, thread: AskThread): WithAttachments<TextBesidePage> {
     const { chatKey, spaceId, threadId } = thread;
     const text = unsentTextOf(thread);
     const { texts, files: queuedFiles } = queuedIn(thread);
@@ -237,8 +241,7 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
     // Which file belongs to which question is no longer known there: the person sends those themselves.
     const queued = texts.length > 0 && queuedFiles.length === 0 ? { threadId, texts } : undefined;
     const place = { viewId, chatKey, spaceId, threadId: conversationIdOf(thread) };
-    const unsent = { ...place, text, attachments: files, ...(queued && { queued }) };
-    return text || files.length > 0 ? [unsent] : [];
+    return { ...place, text, attachments: files, ...(queued && { queued }) };
   }
 
   /** What was not sent beside closed tabs. The window may go, and the application end, before they are reopened. */
@@ -271,9 +274,12 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
     // One that has just come from another window may not have its address yet.
     if (!isNew && thread.chatKey && thread.chatKey !== chatKey) return;
     if (!isPrivate) notPrivate.add(viewId);
+    const said = parseJson(unsent.conversation ?? '') as SavedPageChat | undefined;
+    if (said) saved.show(viewId, said, said.browserContext?.url ?? '');
     attachments()?.putBack(files, viewId);
     const draft = [text, thread.draft].filter(Boolean).join('\n\n');
-    threads.patch(viewId, { draft, leftIn, ...(isNew && { chatKey, spaceId }) });
+    const place = said ? { chatKey, spaceId: spaceOf(viewId) } : isNew && { chatKey, spaceId };
+    threads.patch(viewId, { draft, leftIn, ...place });
     if (unsent.queued) goOnWaiting(viewId, unsent.queued).catch(reportError);
   }
 

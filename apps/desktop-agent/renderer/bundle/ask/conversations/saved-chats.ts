@@ -1,6 +1,6 @@
 // Conversations that come back from the task history, and turns that went on while no page looked at them.
 import { typedText } from '#shared/tasks/asked-text.ts';
-import type { ConversationChange, TaskHistoryEntry } from '#shared/turns/history.ts';
+import type { ConversationChange, TaskHistoryEntry, TaskHistoryResult } from '#shared/turns/history.ts';
 import type { AskSessionPage, AskTask } from '../../../contracts/ask/session.ts';
 import type { SavedPageChat } from '../../../contracts/tabs/beside-tasks/operations.ts';
 import type { TaskResult } from '../../../contracts/tasks/task-turn.ts';
@@ -79,6 +79,16 @@ export function createSavedChats(page: AskSessionPage, threads: ThreadStore) {
 
   return Object.freeze({
     showFinishedTurn,
+    /** A private conversation as the history would have it. */
+    privateEntry({ threadId: id, startedAt, messages, task }: Conversation): SavedPageChat | undefined {
+      if (!task?.privateSession) return undefined;
+      const { command, lastTurnId, revision, browserContext, status } = task;
+      const result = (
+        status === 'working' ? { ok: true, status } : page.history.historySafeResult(task.result)
+      ) as TaskHistoryResult | null;
+      const turn = { command, lastTurnId, revision, browserContext, result };
+      return { id, startedAt, messages: [...messages], ...turn, privateSession: true };
+    },
     isOlderThan: ({ taskId, revision }: ConversationChange) => viewsBehind(taskId, revision).length > 0,
     catchUp(entry: SavedPageChat): void {
       // While a turn works in this page, its own picture is the newest.
