@@ -21,7 +21,8 @@ export function compactTextHistory(items: unknown, limits: HistoryLimits): Histo
 
 /** The latest messages of a conversation with the first of their sources and actions. */
 export function compactConversationContext(items: unknown, limits: FeatureContextBudget<'conversation'>) {
-  return spokenMessages(items, limits, (item) => item.text || item.content).map(({ role, text, item }) => ({
+  const told = spokenMessages(items, limits, (item) => item.text || item.content, true);
+  return told.map(({ role, text, item }) => ({
     role,
     ...('content' in item ? { content: text } : { text }),
     ...(Array.isArray(item.sources) && { sources: item.sources.slice(0, limits.sources) }),
@@ -59,13 +60,18 @@ function spokenMessages(
   items: unknown,
   limits: HistoryLimits,
   textIn: (item: UnreadMembers<ToldMessage>) => unknown,
+  keepsNewest = false,
 ) {
-  return latestMessages(listOf(items), limits.messages)
-    .map((item) => membersOf(item as Unread<ToldMessage>))
-    .flatMap((item) => {
-      const { role } = item;
-      if (role !== 'user' && role !== 'assistant') return [];
-      const text = cutWords(textOf(textIn(item)).trim(), limits.textChars);
-      return text ? [{ role, text, item } as const] : [];
-    });
+  const latest = latestMessages(listOf(items), limits.messages).map((item) =>
+    membersOf(item as Unread<ToldMessage>),
+  );
+  // It may hold the text that the person wants corrected.
+  const newest = keepsNewest ? latest.findLast(({ role }) => role === 'user') : undefined;
+  return latest.flatMap((item) => {
+    const { role } = item;
+    if (role !== 'user' && role !== 'assistant') return [];
+    const words = textOf(textIn(item)).trim();
+    const text = item === newest ? words : cutWords(words, limits.textChars);
+    return text ? [{ role, text, item } as const] : [];
+  });
 }

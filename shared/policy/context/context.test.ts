@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 
+import { listOf, membersOf, textOf } from '../../checks.ts';
 import { examplePolicy } from '../example/example-policy.ts';
 import { compactBrowserEvidence } from './compact-browser-evidence.ts';
 import {
@@ -205,4 +206,16 @@ test('asks for a budget only when the facts of an operation need it', () => {
     },
   });
   expect(asked).toEqual(['pageSnapshot', 'askPage', 'browserTask']);
+});
+
+test('what the person has just written is told whole: it may hold the text that they want corrected', () => {
+  const long = 'x'.repeat(20_000);
+  const conversationMessages = ['user', 'assistant', 'user'].map((role) => ({ role, text: long }));
+  const limitsFor: FeatureContextLimits = (kind) => validateFeatureContext(kind, aiContext[kind]);
+  const { conversationMessages: told } = compactOperationContext({ conversationMessages }, limitsFor);
+  expect(listOf(told).map((one) => textOf(membersOf(one).text).length === long.length)).toEqual([
+    false,
+    false,
+    true,
+  ]);
 });

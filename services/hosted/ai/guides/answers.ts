@@ -31,6 +31,7 @@ import {
   guide,
   hasDependentSteps,
   type OperationGuides,
+  type PartRead,
   UnfitReply,
 } from './guide.ts';
 import { PRODUCT } from './product.ts';
@@ -452,10 +453,14 @@ function finishAnswer(written: Written<typeof answerForm>, facts: Facts) {
   const isFromPage =
     Boolean(facts.pageEvidence) && (sources.length > 0 || mayStandIn(facts.pageEvidence, facts, said));
   const isUnseen = !isFromPage && tellsUnseen(said, textOf(facts.message));
-  const { partRead: source, breakingOff = '' } = facts;
+  const { partsRead = [], breakingOff = '' } = facts;
   // What was attached or written earlier has nothing to do with every answer.
-  const isOld = source === 'attachments' || source === 'conversationMessages';
-  const partRead = source && (!isOld || mayStandIn(facts[source], facts, said)) && PART_READ[source];
+  const isMeant = (source: PartRead) =>
+    (source !== 'attachments' && source !== 'conversationMessages') || mayStandIn(facts[source], facts, said);
+  const partRead = partsRead
+    .filter(isMeant)
+    .map((source) => PART_READ[source])
+    .join('\n\n');
   const remark = [partRead, BESIDE_TEXT[breakingOff]].filter(Boolean).join('\n\n');
   const remarks = [
     !isTold &&

@@ -11,7 +11,7 @@ import type { Form } from './form.ts';
  */
 export type Facts = AnyFacts & {
   readonly listings?: unknown;
-  readonly partRead?: PartRead;
+  readonly partsRead?: readonly PartRead[] | undefined;
   readonly breakingOff?: string;
 };
 

@@ -26,7 +26,7 @@ export const PART_READ: Readonly<Record<PartRead, string>> = {
   attachments: tooLong('The attached file'),
   taskEvidence: tooLong('What was read for this'),
   evidenceCache: tooLong('What was read for this'),
-  conversationMessages: tooLong('The text before this one'),
+  conversationMessages: tooLong('What was written here before'),
 };
 
 /** What is said of a text that was only written here. The person would look for it in vain. */

@@ -2,7 +2,7 @@ import type { ServerResponse } from 'node:http';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import type { AIOperation } from '#shared/ai/operations.ts';
-import { withShown } from '#shared/ai/told-words.ts';
+import { asBeginning, withShown } from '#shared/ai/told-words.ts';
 import { type JsonRecord, membersOf } from '#shared/checks.ts';
 import { TOLD_AS } from '#shared/turns/proposal.ts';
 import { createChatModel, type ModelSettings } from './chat-model.ts';
@@ -599,6 +599,20 @@ test.each<[string, JsonRecord, string]>([
   ['a long page', { pageEvidence: { visibleText: long } }, 'This page is too long'],
   ['a page that came cut', { pageEvidence: { ...short, textPartial: true } }, 'This page is too long'],
   ['a long file', { attachments: [{ filename: 'a.txt', text: long }] }, 'The attached file is too long'],
+  [
+    'a long file beside a long page',
+    { pageEvidence: { visibleText: long }, attachments: [{ filename: 'a.txt', text: long }] },
+    'This page is too long[^*]+\\*\\n\\n\\*The attached file is too long',
+  ],
+  [
+    'a pasted text that came cut',
+    {
+      conversationMessages: [
+        { role: 'user', text: asBeginning(`Three lamps. ${'And a kettle. '.repeat(60)}`) },
+      ],
+    },
+    'What was written here before is too long',
+  ],
   ['a short page', { pageEvidence: short }, ''],
 ])('says once what it has read only in part: %s', async (_, facts, remark) => {
   // As it saw it below its last answer.
@@ -616,7 +630,7 @@ test.each<[string, JsonRecord, string]>([
   // What goes into a file stays as it is, and the person reads the remark beside it.
   const { result } = await ask('answerWithOpenAI', { message, ...facts, hasDependentSteps: true });
   const { answer, remark: beside = '' } = membersOf(membersOf(result).data);
-  expect([answer, beside]).toEqual(['Three lamps.', expect.stringContaining(remark)]);
+  expect([answer, beside]).toEqual(['Three lamps.', expect.stringMatching(new RegExp(remark))]);
 });
 
 test('shows a long answer as far as it goes when the model ran out of room', async () => {

@@ -1,4 +1,5 @@
 import { MODEL_FAILED } from '#shared/ai/operations.ts';
+import { beginningOf, isSameMessage } from '#shared/ai/told-words.ts';
 import {
   isRecord,
   type JsonRecord,
@@ -184,7 +185,7 @@ async function answer(
     reply: Written,
     complete = (written: JsonRecord) => written,
   ): OperationResult | UnfitReply {
-    const { text, isCutOff, partRead, note = BROKE_OFF } = reply;
+    const { text, isCutOff, partsRead, note = BROKE_OFF } = reply;
     if (isCutOff && !mayEndEarly(reply)) {
       return new UnfitReply('It was cut off, because it is too long. Use fewer words.');
     }
@@ -194,7 +195,7 @@ async function answer(
       const said = readReply(guide, isCutOff ? endedEarly(text, below) : text, facts);
       const written = mapMembers(complete(said), (value) => withoutCopiedRemarks(value, below));
       checkScript(written, known);
-      const told = { ...facts, ...(partRead && { partRead }), ...(isCutOff && { breakingOff: note }) };
+      const told = { ...facts, partsRead, ...(isCutOff && { breakingOff: note }) };
       return guide.finish(guide.mayQuote ? withQuotedTexts(written, facts) : written, told);
     });
   }
@@ -280,22 +281,21 @@ function addUsage(first: ChatReply['usage'], second: ChatReply['usage']): ChatRe
 
 interface ModelReply extends ChatReply {
   /** What was too long for the model, which has seen only a part of it. */
-  readonly partRead?: PartRead;
+  readonly partsRead?: readonly PartRead[];
 }
 
 /** Asks the model about one operation, with these turns after the prompt. */
 type Ask = (later: readonly ChatMessage[]) => Promise<ModelReply>;
 
-/** Of what the person asks about, what the model sees only in part. A page may have come so. */
-function partReadOf(shown: Material, whole: Material): PartRead | undefined {
+/** Of what the person asks about, what the model sees only in part. A page or message may have come so. */
+function partsRead(shown: Material, whole: Material): readonly PartRead[] {
   const textIn = ({ facts }: Material, name: PartRead) => {
-    // Of a conversation only the last text counts, which "Now in German" is about.
-    if (name === 'conversationMessages') return latestText(facts[name]);
+    if (name === 'conversationMessages') return latestTexts(facts);
     const { visibleText, textPartial } = membersOf(facts[name]);
     return textPartial === true ? null : JSON.stringify(visibleText ?? facts[name]);
   };
-  return ANSWERED_FROM.find(
-    (name) => textIn(shown, name) !== textIn(whole, name) || textIn(whole, name) === null,
+  return ANSWERED_FROM.filter(
+    (name) => textIn(whole, name) === null || textIn(shown, name) !== textIn(whole, name),
   );
 }
 
@@ -307,10 +307,15 @@ const ANSWERED_FROM = [
   'conversationMessages',
 ] as const;
 
-const latestText = (conversation: unknown) =>
-  listOf(conversation)
-    .map((message) => membersOf(message as Unread<SaidMessage>))
-    .findLast(({ role, text }) => role === 'assistant' && textOf(text).length > LONG_TEXT)?.text;
+/** Of a conversation what "Now in German" is about: the last long answer, and what the person has pasted. Null for a part. */
+function latestTexts({ conversationMessages, message }: JsonRecord): string | null {
+  const said = listOf(conversationMessages).map((one) => membersOf(one as Unread<SaidMessage>));
+  const textOfLast = (whose: string) =>
+    textOf(said.findLast(({ role, text }) => role === whose && textOf(text).length > LONG_TEXT)?.text);
+  const pasted = textOfLast('user');
+  const texts = [textOfLast('assistant'), isSameMessage(pasted, textOf(message)) ? '' : pasted];
+  return texts.some((text) => beginningOf(text) !== undefined) ? null : texts.join('\n');
+}
 
 interface AskedModel {
   readonly model: ChatModel;
@@ -331,8 +336,10 @@ function createAsker({ model, contextSize, ...listener }: AskedModel, whole: Mat
       material = fitting(material, later);
       const messages = [...promptMessages(material), ...later];
       try {
-        const partRead = partReadOf(material, whole);
-        const reply = { ...(await model({ messages, schema, ...listener })), partRead };
+        const reply = {
+          ...(await model({ messages, schema, ...listener })),
+          partsRead: partsRead(material, whole),
+        };
         // Once: the server may have another reason to end its answers early.
         if (met !== undefined || listener.enough.aborted) return reply;
         met = contextSize.sizeMetBy(messages, reply);

@@ -80,3 +80,27 @@ test('of a conversation stays the last request, with the text that it led to', (
   expect(told).toMatch(/Translate these minutes.*Das Protokoll.*Created protokoll/s);
   expect(told.length).toBeLessThan(3500);
 });
+
+test('of a longer conversation each text keeps its place, and can be quoted by its beginning', () => {
+  const stories = ['The Night Train', 'The Bell', 'The Pier', 'The Attic', 'The Well'];
+  const conversationMessages = stories.flatMap((title) => [
+    { role: 'user', text: 'One more story' },
+    { role: 'assistant', text: `${title}. ${'It was late. '.repeat(300)}` },
+  ]);
+  const facts = { message: 'Save the second story', conversationMessages };
+  const guide = guideFor({ operation: 'answerWithOpenAI', facts, signal: AbortSignal.abort() });
+  const shorter = guide && shorten(gatherMaterial(guide, facts, undefined), 0.4);
+  const told = JSON.stringify(shorter?.facts.conversationMessages);
+  expect(told).toMatch(new RegExp(stories.join('.*')));
+  expect(told.length).toBeLessThan(JSON.stringify(conversationMessages).length / 2);
+});
+
+test('both parts of a question are looked up in what is cut away', () => {
+  const filling = Array.from({ length: 200 }, (_, number) => `Item ${number}: the club met on time.`);
+  const text = [...filling, 'It voted to buy a new boat.', ...filling, 'Signed: Olga Brandt'].join('\n');
+  const message = 'What did the club vote to buy, and who signed the minutes?';
+  const facts = { message, pageEvidence: { visibleText: text } };
+  const guide = guideFor({ operation: 'answerAskPageWithAI', facts, signal: AbortSignal.abort() });
+  const shorter = guide && shorten(gatherMaterial(guide, facts, undefined), 0.4);
+  expect(JSON.stringify(shorter?.facts)).toMatch(/new boat.*Olga Brandt/s);
+});

@@ -1,3 +1,4 @@
+import { asBeginning, partsOf } from '#shared/ai/told-words.ts';
 import { isRecord, type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import { latestMessages } from '#shared/turns/latest-messages.ts';
 import { ORDERS } from '../guides/guide.ts';
@@ -60,12 +61,28 @@ export function shorten(material: Material, share = 0.5): Material | null {
   }
 
   function shortenList(list: readonly unknown[], name: string): readonly unknown[] {
-    const least = CONVERSATIONS.includes(name) ? LAST_MESSAGES : 2;
     const most = Math.ceil(list.length * share);
-    if (HISTORIES.includes(name) && list.length > least) return latestMessages(list, Math.max(least, most));
+    if (CONVERSATIONS.includes(name)) return shortenConversation(list, most);
+    if (HISTORIES.includes(name) && list.length > 2) return latestMessages(list, most);
+    return list.map((item) => shortenValue(item));
+  }
+
+  /**
+   * Of a conversation first the older messages get short, which keep their places: "the second story" must not become the
+   * fourth. Then they go, and then the last ones lose their ends.
+   */
+  function shortenConversation(list: readonly unknown[], most: number): readonly unknown[] {
+    const isSame = (shorter: readonly unknown[]) => JSON.stringify(shorter) === JSON.stringify(list);
+    const brief = list.map((message, at) => (at < list.length - LAST_MESSAGES ? inBrief(message) : message));
+    if (!isSame(brief)) return brief;
+    const said = list.filter((message) => membersOf(message).text !== EARLIER_LEFT_OUT);
+    const leave = (count: number) => [
+      { role: 'user', text: EARLIER_LEFT_OUT },
+      ...latestMessages(said, count),
+    ];
+    if (said.length > LAST_MESSAGES) return leave(Math.max(LAST_MESSAGES, most));
     const shorter = list.map((item) => shortenValue(item));
-    const isSame = JSON.stringify(shorter) === JSON.stringify(list);
-    return isSame && least > 2 && list.length > 2 ? latestMessages(list, most) : shorter;
+    return isSame(shorter) && said.length > 2 ? leave(2) : shorter;
   }
 
   function shortenText(whole: string, room: number): string {
@@ -73,7 +90,7 @@ export function shorten(material: Material, share = 0.5): Material | null {
     const text = whole.replaceAll(QUOTED, '').replaceAll(LEFT_OUT, '').trimEnd();
     const quoted: string[] = [];
     let left = room / 2;
-    for (const passage of quotePassages(wanted, text.slice(room / 2), MOST_QUOTED)) {
+    for (const passage of quotePassages(wanted, text.slice(room / 2), MOST_QUOTED, true)) {
       left -= passage.length;
       if (left > 0) quoted.push(passage);
     }
@@ -82,6 +99,17 @@ export function shorten(material: Material, share = 0.5): Material | null {
     const rest = found.length > 0 ? [QUOTED, ...found] : [LEFT_OUT];
     return [beginning, ...rest].join('\n');
   }
+}
+
+const EARLIER_LEFT_OUT = '[Earlier messages are left out: they are too long.]';
+const BRIEF_CHARS = 120;
+
+/** The beginning of a message, by which a text that is meant can be found and quoted. */
+function inBrief(message: unknown): unknown {
+  const { text, content, ...rest } = membersOf(message);
+  const words = partsOf(textOf(text || content)).said;
+  if (textOf(text || content).length <= 2 * BRIEF_CHARS) return message;
+  return { ...rest, text: asBeginning(words.slice(0, BRIEF_CHARS).toWellFormed()) };
 }
 
 /**

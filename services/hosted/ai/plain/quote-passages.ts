@@ -20,8 +20,16 @@ export function quoteWithPages(question: string, text: string): string[] {
   );
 }
 
-/** The passages of a text that share the most telling words with a question, or none. */
-export function quotePassages(question: string, text: string, most = MOST_PASSAGES): string[] {
+/**
+ * The passages of a text that share the most telling words with a question, or none. `isForEach`: a question may have
+ * several parts, so those with its other telling words follow.
+ */
+export function quotePassages(
+  question: string,
+  text: string,
+  most = MOST_PASSAGES,
+  isForEach = false,
+): string[] {
   const all = splitPassages(text);
   const passages = [...new Set(all)].map((passage) => ({
     passage,
@@ -35,13 +43,17 @@ export function quotePassages(question: string, text: string, most = MOST_PASSAG
   });
   const scored = passages.map(({ passage, words }) => ({
     passage,
+    words,
     score: telling.filter((word) => words.has(word)).length,
   }));
   const best = Math.max(1, ...scored.map(({ score }) => score));
-  return scored
-    .filter(({ score }) => score === best)
-    .slice(0, most)
-    .map(({ passage }) => withTextBelow(passage, all));
+  const found = scored.filter(({ score }) => score === best).slice(0, most);
+  for (const word of isForEach ? telling : []) {
+    const having = scored.filter(({ words }) => words.has(word));
+    if (found.length === most || having.some((one) => found.includes(one))) continue;
+    found.push(having.reduce((one, other) => (other.score > one.score ? other : one)));
+  }
+  return found.map(({ passage }) => withTextBelow(passage, all));
 }
 
 /** A passage, and for a heading what stands below it, which the question is about. */

@@ -155,6 +155,10 @@ test('who says yes to a step gets the same one again, and who names another page
   expect([again.permission, decisions]).toEqual([asked.permission, ['step', 'review']]);
   expect((await task(other, { ...beside, message: 'Go on there', isContinued: true })).url).toBe(url);
   expect((await task(other, { ...beside, message: `Now on ${other}` })).url).toBe(other);
+  // Of an open tab the planner knows the address, though the person only says its name.
+  const open = tabs.serve('<button>Send</button>');
+  await (await createRuntimePage(tabs.runtime)).goto(open);
+  expect((await task(open, { ...beside, message: 'Send it in the other tab' })).url).toBe(open);
 });
 
 test('a new task leaves a page alone on which a step waits for approval, unless it changes that step', async () => {

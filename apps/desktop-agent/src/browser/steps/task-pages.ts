@@ -68,7 +68,10 @@ export function createTaskPages({ createPage }: Pick<BrowserRuntimes, 'createPag
       const hasSignedIn = continuation === 'login_complete';
       const isThere = !hasSignedIn || isPartlySent === true;
       // The planner may have the address from earlier, when the page has long gone on from there.
-      const isNamed = url.pathname !== '/' && message.includes(url.host + url.pathname);
+      const isOther = (page: Page) => page !== activeBrowserPage && isSamePlace(page.url(), url.href);
+      const isNamed =
+        url.pathname !== '/' &&
+        (message.includes(url.host + url.pathname) || runtime.context.pages().some(isOther));
       const goesOn = (page: Page) => isAtSite(page) && (wish.goesOn || wish.isBegun?.(page) === true);
       const mayStay = (page: Page) =>
         goesOn(page) || (isAtSite(page) && (!isNamed || selectActiveRuntimePage([page], url.href) !== null));

@@ -275,7 +275,12 @@ test('a longer task stops where it needs leave, and goes on from there', async (
   expect(await readFile(join(root, 'workspace', 'w.txt'), 'utf8')).toBe('It rains.');
   expect(told('planConversationTurn')).toHaveLength(1);
   expect(told('answerWithOpenAI')).toMatchObject([
-    { message: 'How is the weather?', hasDependentSteps: true },
+    // Its text may be what they want translated, and beside a page the conversation comes without it.
+    {
+      message: 'How is the weather?',
+      hasDependentSteps: true,
+      conversationMessages: [{ role: 'user', text: 'Note the weather' }],
+    },
     { taskEvidence: { dependencies: { ask: { answer: 'It rains.' } } } },
   ]);
 });

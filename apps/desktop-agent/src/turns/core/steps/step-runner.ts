@@ -1,5 +1,7 @@
+import { isSameMessage } from '#shared/ai/told-words.ts';
 import { textOf } from '#shared/checks.ts';
 import { referencedTaskPlanStepIds } from '#shared/tasks/task-plan-references.ts';
+import type { SaidMessage } from '#shared/turns/history.ts';
 import { type PlannedTurn, parsePlannedTask } from '#shared/turns/plan.ts';
 import { wordsForOthers } from '../../../planner/text-for-others.ts';
 import type { BrowserRuntime } from '../../../runtime/browser-runtimes.ts';
@@ -20,6 +22,20 @@ export interface StepRunnerOptions {
 /** What the person has said of a longer task, from the first words to the last. */
 export const allSaid = ({ originalCommand, saidSince = [] }: TaskPlanProgress): string =>
   [originalCommand, ...saidSince].filter(Boolean).join('\n\n');
+
+/**
+ * The conversation with what the person has said of the task: the text to translate may stand there alone. Not every place
+ * gives it with the question.
+ */
+function withRequest(
+  conversation: readonly SaidMessage[] = [],
+  { originalCommand, saidSince = [] }: TaskPlanProgress,
+): readonly SaidMessage[] {
+  const isThere = (words: string) =>
+    conversation.some(({ role, text }) => role === 'user' && isSameMessage(text.trim(), words.trim()));
+  const missing = [originalCommand, ...saidSince].filter((words) => words && !isThere(words));
+  return [...conversation, ...missing.map((text) => ({ role: 'user', text }) as const)];
+}
 
 /** Runs a step of a longer task like a task of its own, with what the steps before it found out. */
 export function createStepRunner(options: StepRunnerOptions): RunStep {
@@ -42,7 +58,11 @@ export function createStepRunner(options: StepRunnerOptions): RunStep {
         hasDependentSteps: taskPlan.steps.some(({ dependsOn }) => dependsOn.includes(id)),
         ...(isInformed && { taskEvidence: taskEvidenceContext(evidence), needsNoFinds: !hasRead }),
         // What waited for a sign-in or an answer may have been done by the steps before this one.
-        turn: { ...turn, waiting: (turn.waiting ?? []).filter((one) => one.isProposed || one.inRun) },
+        turn: {
+          ...turn,
+          conversationMessages: withRequest(turn.conversationMessages, progress),
+          waiting: (turn.waiting ?? []).filter((one) => one.isProposed || one.inRun),
+        },
       });
     }
     const task = { ...parsePlannedTask(input), ...wordsForOthers(capability, input), action: capability };
