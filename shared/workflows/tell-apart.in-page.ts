@@ -149,8 +149,8 @@ export function tellApart(all: Element[], sought: Element | RecordedBeside, mayB
       const text = textOf(at, one);
       const words = lastingWords(text);
       if (text.length > LONGEST_CARD || at.querySelector(HOLDS_MORE)) break;
-      if (words && [...(parentOf(at)?.children ?? [])].some((other) => isLike(at, other))) return words;
-      if (lastingWords(text.slice(0, Math.max(text.search(PRICE), 0)))) priced ||= words;
+      if (words && [...(parentOf(at)?.children ?? [])].some((other) => isLike(at, other))) return text;
+      if (lastingWords(text.slice(0, Math.max(text.search(PRICE), 0)))) priced ||= text;
     }
     return priced;
   }
@@ -213,7 +213,8 @@ export function tellApart(all: Element[], sought: Element | RecordedBeside, mayB
   const standing = new Map(alike.map((one) => [one, surroundings(one)]));
   const within = (words: string) => alike.filter((one) => standing.get(one)?.words.includes(words));
   if (!isElement) {
-    const found = within(sought.words);
+    const exact = within(sought.words);
+    const found = isAlone && exact.length !== 1 ? within(lastingWords(sought.words)) : exact;
     const one = found.length === sought.among ? found[sought.place] : undefined;
     return one ? pathTo(one) : null;
   }

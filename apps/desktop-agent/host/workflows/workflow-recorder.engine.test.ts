@@ -544,7 +544,7 @@ test('a button that is the only one of its name is recorded with the words of it
   const tab = await record(false, '/offers');
   for (const selector of ['.offer button', 'div > button']) await point(tab, selector);
   const { steps } = await stop();
-  expect(steps.slice(1).map(({ beside }) => beside?.words)).toEqual(['Blue mug left', undefined]);
+  expect(steps.slice(1).map(({ beside }) => beside?.words)).toEqual(['Blue mug €12, 3 left', undefined]);
 });
 
 test('a switch without a name is recorded with the words around it, also where it is the only one', async () => {

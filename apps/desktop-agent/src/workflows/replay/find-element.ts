@@ -276,6 +276,18 @@ export async function pointTowards(page: Page, step: Wanted): Promise<Locator | 
   return null;
 }
 
+/** Whether the recorded entry is gone, and others have a control of the same name. */
+export async function showsForOthers(page: Page, step: Wanted): Promise<boolean> {
+  const { label, beside } = step;
+  if (!label || !(beside || belongsToRow(step))) return false;
+  const role = normalizedRecordedRole(step.role);
+  const exact = { name: label, exact: true };
+  const shown = (await recordedDocuments(page, step)).map((root) =>
+    isVisible((role ? root.getByRole(role, exact) : root.getByText(label, exact)).first()),
+  );
+  return (await Promise.all(shown)).includes(true);
+}
+
 /** A link or button that has gained or lost its first words: "Open Reports" for "Reports". */
 export async function semanticNavigationTarget(page: Page, step: Wanted): Promise<Locator | null> {
   const role = normalizedRecordedRole(step.role);

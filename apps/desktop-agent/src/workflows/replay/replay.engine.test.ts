@@ -290,8 +290,8 @@ test.each([
   }
 });
 
-test('where the row is gone, the same button of another row is left alone', async () => {
-  const { replay, page } = await openReplay(
+test('where the row is gone, the same button of another row is left alone, also by the AI', async () => {
+  const { replay, page, ai } = await openReplay(
     `<ul><li><p>Tea</p><button class="x" ${SAYS_DONE}>×</button></li></ul>${OUT}`,
     [
       {
@@ -300,6 +300,7 @@ test('where the row is gone, the same button of another row is left alone', asyn
       },
     ],
   );
+  ai.planSandboxedBrowserSteps.mockResolvedValue(planOf({ op: 'click_text', text: '×' }));
   await expect(replay()).rejects.toThrow('is no longer on this page');
   expect(await page.locator('#out').innerText()).toBe('');
 });

@@ -259,7 +259,8 @@ async function reachOutcome(
   );
   const outcome: Outcome = { verification, adaptiveStepCount: 0, adaptiveAttemptCount: 0, repairedSteps: [] };
   let failure = walk.failure ?? verification.reason;
-  while (!outcome.verification.verified && outcome.adaptiveAttemptCount < MOST_RECOVERIES) {
+  const mostRecoveries = walk.isForOthers ? 0 : MOST_RECOVERIES;
+  while (!outcome.verification.verified && outcome.adaptiveAttemptCount < mostRecoveries) {
     const attempt = ++outcome.adaptiveAttemptCount;
     const witness = createReplayRepairCapture();
     const pagesBefore = stage.context.pages();

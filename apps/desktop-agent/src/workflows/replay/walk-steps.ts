@@ -25,6 +25,7 @@ import {
   pointTowards,
   recordedElementLocator,
   semanticNavigationTarget,
+  showsForOthers,
   TARGET_NOT_FOUND,
   type Wanted,
 } from './find-element.ts';
@@ -66,6 +67,8 @@ export interface Walk {
   /** Why a step failed, for the user. */
   failure?: string;
   needsLogin?: true;
+  /** The page has the control only for other entries. Whoever looked for another way would use one of those. */
+  isForOthers?: boolean;
   /** Selectors of the editors whose text has not the format that it was recorded with. */
   readonly unformatted: Set<string>;
   /** What still has to stand there at the end. */
@@ -134,6 +137,7 @@ export async function walkRecordedSteps(stage: Stage, steps: readonly RecordedSt
       const isMissing = errorMessage(error) === TARGET_NOT_FOUND;
       if (isMissing && (await asksToSignIn(stage.page, true))) return { ...walk, needsLogin: true };
       walk.failure = recordedReplayFailureMessage(step, walk.stepIndex, error);
+      walk.isForOthers = isMissing && (await showsForOthers(stage.page, step));
       break;
     }
     walk.stepIndex++;
@@ -419,9 +423,10 @@ function recordedReplayFailureMessage(step: RecordedStep, index: number, error: 
   const stopped = `Replay stopped at step ${index + 1}:`;
   const couldNot = `${BRAND_NAME} could not ${step.action === 'goto' ? 'open the next page' : `${step.action} the ${control}`}`;
   if (/not found|strict mode|resolved to 0 elements/.test(text)) {
+    const around = step.label && step.beside ? ` beside “${step.beside.words}”` : '';
     const what = belongsToRow(step)
       ? `the row in which you used the ${control} is no longer on this page, or says something else now, or another row says the same`
-      : `the recorded ${control} is no longer on this page`;
+      : `the recorded ${control}${around} is no longer on this page`;
     return `${stopped} ${what}. Review this step or record it again.`;
   }
   if (text === OPTION_GONE) {
