@@ -24,7 +24,17 @@ export async function changeText(
   // From the end, so that the words before are still where they were.
   for (const { start, end, newStart, newEnd } of changes.toReversed()) {
     if (!(await field.evaluate(selectStretch, { text: before, start, end }))) return false;
-    await write(text.slice(newStart, newEnd));
+    const words = text.slice(newStart, newEnd);
+    const withoutBreaks = (some: string) => some.replaceAll('\n', '');
+    if (withoutBreaks(words) || start < end) await write(withoutBreaks(words));
+    // Only then are they parted into lines: in many editors the caret stays before a new line.
+    for (const { index } of words.matchAll(/\n/g)) {
+      const written = words.slice(0, index) + withoutBreaks(words.slice(index));
+      const place = start + index;
+      const now = before.slice(0, start) + written + before.slice(end);
+      if (!(await field.evaluate(selectStretch, { text: now, start: place, end: place }))) return false;
+      await write('\n');
+    }
   }
   return field.evaluate(withHelper(linesInEditor, comesToHold), text);
 }
@@ -36,9 +46,6 @@ async function writeAtOnce({ keyboard }: Page, editor: ElementHandle, words: str
   const hearsKeys = await editor.evaluate((field, names) => (field as Element).matches(names), HEARS_KEYS);
   if (hearsKeys) await keyboard.press('Shift');
   if (!words) return keyboard.press('Delete');
-  // Many others take a line break only by itself.
-  for (const part of words.split(/(\n)/).filter(Boolean)) {
-    if (part === '\n' && hearsKeys) await keyboard.press('Shift+Enter');
-    else await keyboard.insertText(part);
-  }
+  if (words === '\n' && hearsKeys) await keyboard.press('Shift+Enter');
+  else await keyboard.insertText(words);
 }

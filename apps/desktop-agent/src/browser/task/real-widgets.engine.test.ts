@@ -201,17 +201,21 @@ test.for([
   await vi.waitFor(async () => expect(await textOfModel()).toBe('Dear Bob'));
 });
 
-test.for(['quill', 'tinymce in the page'] as const)(
-  '%s keeps its paragraphs when the text that was read there is typed again',
+test.for(['quill', 'tinymce in the page', 'ckeditor'] as const)(
+  '%s keeps its paragraphs when the text that was read there is typed again with more lines',
   async (name, { skip }) => {
     skip(!editorPeers[name].folder, 'The editor could not be installed.');
     await using tab = await tabs.open(await editorPage(name, ['Hello Bo,', '', 'We meet on Friday.', 'Ada']));
-    const markup = () => tab.page.evaluate<string | undefined>('globalThis.markupOfModel?.()');
+    const read = () => tab.page.evaluate<string | undefined>('globalThis.markupOfModel?.()');
+    const markup = async () => (await read())?.replaceAll('\n', '').replaceAll('&nbsp;', ' ');
     const before = await vi.waitUntil(markup);
     const { snapshot } = await collectSurroundings(tab.page, await tab.session.call('browser_snapshot'));
     const [{ target, value } = { target: '', value: '' }] = await collectMCPFieldState(tab.page, snapshot);
-    await tab.session.call('browser_type', { target, text: value.replace('Friday', 'Monday') });
-    await vi.waitFor(async () => expect(await markup()).toBe(before.replace('Friday', 'Monday')));
+    const text = `${value.replace('Friday', 'Monday')}\nand\n\nBen`;
+    await whileRendering(tab.page, () => tab.session.call('browser_type', { target, text }));
+    const [, empty] = before.split(/(?<=<\/p>)/);
+    const more = `<p>and</p>${empty}<p>Ben</p>`;
+    await vi.waitFor(async () => expect(await markup()).toBe(before.replace('Friday', 'Monday') + more));
   },
 );
 
