@@ -95,9 +95,9 @@ function receivingHost(args: Step['args'], { url, snapshot, forms, frames }: See
   return [form?.action, frame, url].map((address) => URL.parse(address ?? '')?.host).find(Boolean) ?? '';
 }
 
-/** The control that a step uses, which for a key is the one that has the focus. */
-function usedControl({ target }: Step['args'], snapshot: string): string {
-  return target ?? focusedReference(snapshot) ?? '';
+/** The control that a step uses: what is dragged, and for a key the one that has the focus. */
+function usedControl({ target, startTarget }: Step['args'], snapshot: string): string {
+  return target ?? startTarget ?? focusedReference(snapshot) ?? '';
 }
 
 /**

@@ -200,6 +200,8 @@ async function watchFor(
   if (tool === 'browser_press_key')
     return ['Enter', 'Space', ' '].includes(args.key ?? '') ? 'press' : 'fill';
   if (tool === 'browser_type') return args.text?.includes('\n') ? 'press' : 'fill';
+  // Dropped on a list or a bin it is sent or deleted there.
+  if (tool === 'browser_drag') return 'press';
   if (tool !== 'browser_click') {
     const targets = (args.fields ?? []).map(({ target }) => target);
     const switches = await Promise.all(targets.map((target) => isControl(run, target, isSwitch)));
@@ -258,7 +260,7 @@ function noteChange(run: BrowserRun, step: Step, effect: BrowserEffect, watch: u
   if (fillsIn(run, step) || (tool === 'browser_click' && watch === 'fill')) {
     const targets = referencesOf(step.args);
     if (changes && tool !== 'browser_hover') task.lastChange = { document: seen.document, targets };
-  } else if (tool === 'browser_click' || (tool === 'browser_press_key' && watch !== 'fill')) {
+  } else if (/^browser_(?:click|drag)$/.test(tool) || (tool === 'browser_press_key' && watch !== 'fill')) {
     if (changes) task.lastChange = 'press';
     else if (isFilledForm(task.lastChange, seen, target)) task.lastChange = null;
   }

@@ -148,6 +148,26 @@ test.each<[string, Move, string]>([
   expect(sent.map(({ url }) => url)).toEqual([expect.stringMatching(/\/Sencha\/2$/)]);
 });
 
+test('what is dragged into a bin is deleted once the person agrees, and else lies where it was', async () => {
+  const html = `<ul><li id="offer" draggable="true">Offer 12 for Ada</li><li>Offer 13 for Bob</li></ul>
+    <div style="height: 60px" ondragover="event.preventDefault()"
+      ondrop="offer.remove(); fetch('/delete', { method: 'POST', body: 'offer 12' })">Bin</div>`;
+  const drag: Move = (ref) =>
+    act('prepare', 'browser_drag', { startTarget: ref('Offer 12 for Ada'), endTarget: ref('Bin') });
+  await using task = await openTask(html, [drag, drag, done('Bin')]);
+  const before = tabs.site.requests.length;
+  const deletions = () => tabs.site.requests.slice(before).filter(({ method }) => method === 'POST').length;
+  const refused = await task.run();
+  expect(refused).toMatchObject({
+    reason: 'permission_required',
+    subject: { what: 'Drag “Offer 12 for Ada” to “Bin”' },
+  });
+  await refuseApproval(refused.sandboxPlan!.data as never);
+  expect([await task.page.getByText('Ada').count(), deletions()]).toEqual([1, 0]);
+  await task.approve(await task.run());
+  expect(deletions()).toBe(1);
+});
+
 const NAME = '<input aria-label="Name" name="name">';
 const pressEnter: Move = () => act('prepare', 'browser_press_key', { key: 'Enter' });
 

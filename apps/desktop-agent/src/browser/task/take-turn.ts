@@ -80,6 +80,7 @@ export function stopAtLimit(run: BrowserRun): TaskExecution {
 export async function takeTurn(run: BrowserRun, isLast: boolean): TurnEnd {
   await leaveQuestionToPerson(run);
   await noteHeldRequest(run);
+  if (run.held && isMoved(run.held)) return askWhetherToSend(run, run.held);
   const used = actionsUsed(run);
   raiseBudget(run, used);
   const isExhausted = isLast || used >= run.budget.limit;
@@ -433,6 +434,13 @@ function heldStepFor(
   return isReplaced ? { ...held, step: { ...step, args: { ...step.args, target: textOf(again) } } } : null;
 }
 
+/**
+ * Whether a held step has moved something. That lies where it was dropped: nobody can drag it there again, and a model that
+ * sees it there takes it for done.
+ */
+const isMoved = ({ step, entry }: HeldInput) =>
+  step.proposal.tool === 'browser_drag' && entry.actionEffect === 'prepare';
+
 const takesNothing = ({ requests }: HeldInput) =>
   requests.every(
     ({ headers, method, body, url }) => headers && method !== MESSAGE && !body && !URL.parse(url)?.search,
@@ -494,12 +502,13 @@ const canRepeat = ({ requests }: HeldInput) =>
 
 /**
  * Whether the page has taken in what was held. A chat shows the message at once, and its field is free for
- * the next one. What waits in a socket needs no press.
+ * the next one. What was dragged lies where it was dropped. What waits in a socket needs no press.
  */
 function isSpent({ observation }: BrowserRun, held: HeldInput): boolean {
   const filled = (fields: FieldState) => fields.filter((field) => holdsText(field) && field.value.trim());
   const left = new Set(filled(observation.fieldState).map(({ target }) => target));
   if (held.requests.some(({ method }) => method === MESSAGE)) return true;
+  if (held.step.proposal.tool === 'browser_drag') return canRepeat(held);
   return canRepeat(held) && filled(held.seen.fieldState).some(({ target }) => !left.has(target));
 }
 
