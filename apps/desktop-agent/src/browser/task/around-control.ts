@@ -149,10 +149,22 @@ function lookAround(snapshot: string, control: string): Around[] {
  */
 export function wordsBeside(snapshot: string, field: string): string {
   const wordsOf = (part: Part): string =>
-    part.role === 'heading' || part.role === 'button' || isFieldRole(part.role)
+    /^(?:heading|button|tab)$/.test(part.role) || isFieldRole(part.role)
       ? ''
       : part.text?.trim() || part.inside.map(wordsOf).join(' ').trim();
   const holdsField = (part: Part): boolean => isFieldRole(part.role) || part.inside.some(holdsField);
+  const holdsHeading = (part: Part): boolean => part.role === 'heading' || part.inside.some(holdsHeading);
+  /** What stands last in it. */
+  function lastWords({ role, text, inside }: Part): string {
+    if (role === 'heading') return text?.trim() ?? '';
+    const heading = inside.findLastIndex(holdsHeading);
+    const words = inside
+      .slice(heading + 1)
+      .map(wordsOf)
+      .join(' ')
+      .trim();
+    return words || lastWords(inside[heading]!);
+  }
   const parts = partsOf(snapshot);
   let part = parts.find(({ reference }) => reference === field);
   const isTicked = part?.role === 'checkbox' || part?.role === 'radio';
@@ -167,10 +179,14 @@ export function wordsBeside(snapshot: string, field: string): string {
     // Boxes with the words before them end a line: "Yes [ ] No [ ]".
     const comesAfter = isTicked && !holdsField(beside.at(-1)!);
     const near = comesAfter ? beside.slice(at + 1) : beside.slice(0, at).reverse();
-    const words = near
+    // What stands before a heading is about something else.
+    const heading = isTicked ? -1 : near.findIndex(holdsHeading);
+    const words = (heading < 0 ? near : near.slice(0, heading))
       .filter((one) => !holdsField(one))
       .map(wordsOf)
+      .concat(near[heading] && !holdsField(near[heading]) ? lastWords(near[heading]) : [])
       .find((text) => /\p{L}/u.test(text));
+    if (heading >= 0 && !words) return '';
     if (words) return words.length <= LONGEST_LABEL ? words.replace(/:$/, '') : '';
     if (ITEMS.has(part.above.role)) return '';
   }
@@ -321,9 +337,10 @@ export function choicesBeside(
       label = '';
       continue;
     }
-    // A switch says by itself what it is for.
-    if (part.role === 'switch') label = '';
+    // A switch says by itself what it is for, and so does a tab, which is no name for what follows either.
+    if (part.role === 'switch' || part.role === 'tab') label = '';
     if (!isValue(part)) {
+      if (part.role === 'tab') continue;
       // What the page says of the last step is no name for the next thing.
       if (part.role !== 'button' && part.role !== 'option' && !isWithin(part, MESSAGES)) label = text;
       continue;

@@ -144,6 +144,11 @@ test('a field without a name is called by the words beside it', () => {
   - group "Which day?" [ref=e21]:
     - radio "Mon" [ref=e19]
     - radio "Tue" [checked] [ref=e20]
+  - paragraph [ref=e70]: Now 21.4 °C
+  - generic [ref=e71]:
+    - heading "Humidity" [ref=e72]
+  - slider [ref=e73]: "40"
+  - slider [ref=e74]: "55"
   - heading "Remarks" [ref=e16]
   - textbox [ref=e17]: None
   - button "Send" [ref=e18]`;
@@ -162,6 +167,8 @@ test('a field without a name is called by the words beside it', () => {
     e51: '',
     e19: 'Mon',
     e20: 'Tue',
+    e73: '40',
+    e74: '55',
     e17: 'None',
   };
   // Those of the days are drawn by the page.
@@ -198,7 +205,9 @@ test('a field without a name is called by the words beside it', () => {
     'Not at all … Very likely: 1 of 3',
     'Big check 89 €: Yes',
     'Which day?: Tue',
-    'Field: None',
+    'Humidity: 40',
+    'Humidity: 55',
+    'Remarks: None',
   ]);
 });
 
@@ -258,6 +267,17 @@ test('what is chosen in lists and switches that the page draws itself is told', 
     { label: 'Bike', value: 'E-bike' },
   ]);
   expect(choicesBeside(snapshot, 'e8')).toBe('Insurance\nPick-up: Old town');
+});
+
+test('an open tab is not told as what another one is set to', () => {
+  const snapshot = `- main [ref=e1]:
+  - tablist [ref=e2]:
+    - tab "Pay" [ref=e3]
+    - tab "Access" [selected] [ref=e4]
+  - generic [ref=e5]:
+    - button "5" [pressed] [ref=e6]
+  - button "Save" [ref=e7]`;
+  expect(choicesBeside(snapshot, 'e7')).toBe('Access\n5');
 });
 
 test('the line of an open list at which the keyboard is has not been chosen', () => {
