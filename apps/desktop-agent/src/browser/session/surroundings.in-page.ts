@@ -15,6 +15,16 @@ export interface FrameSurroundings {
   /** The lists to choose from. A snapshot calls one that shows several options at once no field. */
   readonly lists: readonly string[];
   readonly menus: readonly MenuPlace[];
+  readonly left: readonly LeftField[];
+}
+
+/** A field that a snapshot has shown and that is hidden now, as on another tab of a form. It may still be sent. */
+export interface LeftField {
+  readonly reference: string;
+  readonly label: string;
+  readonly value: string;
+  /** Without a name only a script can send it. */
+  readonly isNamed: boolean;
 }
 
 /** Where an open menu is, as it doesn't say on what it was opened. */
@@ -63,7 +73,7 @@ export interface Editor extends PlacedElement {
  * Runs where the automation library keeps the number of each element that a snapshot has met, whether or not the
  * snapshot has a line for it.
  */
-export function readSurroundings(): FrameSurroundings {
+export function readSurroundings(isSecretField: (field: Element) => boolean): FrameSurroundings {
   const MOST_UNNAMED = 80;
   const CONTROLS = ['button', 'link', 'tab', 'menuitem', 'option', 'switch']
     .map((role) => `[role="${role}"]`)
@@ -91,6 +101,46 @@ export function readSurroundings(): FrameSurroundings {
     return `${one >>> 0}-${other >>> 0}-${text.length}`;
   }
 
+  const isShown = (field: Element) =>
+    field.checkVisibility({ visibilityProperty: true }) && !field.closest('[aria-hidden="true"]');
+
+  function readLeft(): LeftField[] {
+    const FIELDS =
+      'textarea, select, input:not([type="hidden"], [type="search"], [type="submit"], [type="button"])';
+    return (elements as HTMLInputElement[]).flatMap((field) => {
+      const reference = referenceOf(field);
+      if (!reference || !field.matches(FIELDS) || field.checkVisibility({ visibilityProperty: true }))
+        return [];
+      const isTicked = field.type === 'checkbox' || field.type === 'radio';
+      const { selectedOptions: chosen } = field as Element as Partial<HTMLSelectElement>;
+      const value = chosen ? [...chosen].map((option) => option.text).join(', ') : field.value.trim();
+      if (!value || (isTicked && !field.checked) || field.matches(':disabled') || isSecretField(field))
+        return [];
+      const label = labelOf(field) || field.name;
+      const question =
+        field.type === 'radio' && field.closest('fieldset')?.querySelector('legend')?.textContent?.trim();
+      const told = question ? { label: question, value: label } : { label, value: isTicked ? 'Yes' : value };
+      return [{ reference, ...told, isNamed: field.name !== '' }];
+    });
+  }
+
+  function labelOf(field: HTMLInputElement): string {
+    const ids = field.getAttribute('aria-labelledby')?.split(/\s+/) ?? [];
+    const root = field.getRootNode() as Document | ShadowRoot;
+    // A list in its label has its options there.
+    const words = [...(field.labels ?? [])].flatMap((label) =>
+      [...label.childNodes].map((node) => (node.contains(field) ? '' : node.textContent)),
+    );
+    const names = [
+      ids.map((id) => root.getElementById(id)?.textContent).join(' '),
+      field.ariaLabel,
+      words.join(' '),
+      field.title,
+      field.placeholder,
+    ];
+    return names.map((name) => name?.replace(/\s+/g, ' ').trim()).find(Boolean) ?? '';
+  }
+
   function readForms(): FormReading[] {
     const references = new Map<Element, string[]>();
     for (const element of elements) {
@@ -103,7 +153,8 @@ export function readSurroundings(): FrameSurroundings {
     return [...references].map(([element, inside]) => {
       const form = element as HTMLFormElement;
       const unseen = ([...form.elements] as HTMLInputElement[])
-        .filter((field) => !referenceOf(field) && !isToken.test(field.name ?? ''))
+        // One that was shown keeps its number when its tab closes.
+        .filter((field) => !(referenceOf(field) && isShown(field)) && !isToken.test(field.name ?? ''))
         .map(({ name, value, checked }) => [name, value, checked]);
       const address = ['action', 'method', 'target'].map((name) => form.getAttribute(name));
       const action = URL.parse(form.getAttribute('action') ?? '', document.baseURI)?.href ?? '';
@@ -272,5 +323,6 @@ export function readSurroundings(): FrameSurroundings {
     files: known(elements.filter((element) => element.matches('input[type="file" i]'))),
     lists: known(elements.filter((element) => element instanceof HTMLSelectElement)),
     menus: readMenus(),
+    left: readLeft(),
   };
 }

@@ -1,11 +1,13 @@
 import type { Frame, Page, selectors } from 'playwright-core';
 
+import { isSecretField } from '#shared/browser/sensitive-fields.ts';
 import { readBrowserContext } from '../safety/bounded-read.ts';
 import { indentationOf, isFieldRole, parseSnapshotLine } from './snapshot-text.ts';
 import {
   type Editor,
   type FormReading,
   type FrameSurroundings,
+  type LeftField,
   type MenuPlace,
   readSurroundings,
 } from './surroundings.in-page.ts';
@@ -17,6 +19,7 @@ export interface Surroundings {
   readonly frames: Readonly<Record<string, string>>;
   readonly forms: readonly FormReading[];
   readonly menus: readonly MenuPlace[];
+  readonly left: readonly LeftField[];
   /** The fields for files. */
   readonly files: readonly string[];
   /**
@@ -37,7 +40,7 @@ export async function offerSurroundings(library: typeof selectors): Promise<void
   const content = `({
     queryAll() {
       const answer = document.createElement('p');
-      answer.textContent = JSON.stringify((${readSurroundings})());
+      answer.textContent = JSON.stringify((${readSurroundings})(${isSecretField}));
       return [answer];
     },
     query() { return this.queryAll()[0]; },
@@ -59,6 +62,7 @@ export async function collectSurroundings(page: Page, snapshot: string): Promise
     frames: Object.fromEntries(read.map(({ prefix, url }) => [prefix, url])),
     forms: read.flatMap(({ forms }) => forms),
     menus: read.flatMap(({ menus }) => menus),
+    left: read.flatMap(({ left }) => left),
     files: read.flatMap(({ files }) => files),
     snapshot: completed(snapshot, read),
   };

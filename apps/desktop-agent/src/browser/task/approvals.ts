@@ -27,7 +27,7 @@ import {
 import { runRecord } from './endings.ts';
 import type { Step } from './execute.ts';
 import { awaitClosing } from './forms.in-page.ts';
-import { forgetParts, notePartsOfPerson } from './next-page.ts';
+import { filledBefore, forgetParts, notePartsOfPerson } from './next-page.ts';
 import { hasWrittenSince } from './own-words.ts';
 import type { PageHold } from './page-hold.ts';
 import {
@@ -69,9 +69,6 @@ export const APPROVAL_STALE = {
     'The reviewed page changed or this approval expired. Prepare a fresh review; nothing was submitted.',
   changed: 'The reviewed page changed. Prepare a fresh review; nothing was submitted.',
 } as const;
-
-/** What stands for the earlier steps once the person has changed them. */
-const CHANGED_BY_PERSON = { label: 'Earlier steps', value: 'Sent as you have left them yourself' };
 
 const LIFETIME_MS = 10 * 60_000;
 /**
@@ -115,9 +112,6 @@ function pause(run: BrowserRun, step: Step): TaskExecution {
   for (const secret of secretsInText(seen.snapshot)) {
     if (fields.some(({ value }) => value.includes(secret))) noteShownSecret(secret);
   }
-  const sentBefore = task.sentBefore.filter(
-    (page) => (page.isSent || page.document === observation.document) && !page.isShown,
-  );
   const isNew = ({ label, value }: (typeof fields)[number]) =>
     !fields.some((field) => field.label === label && field.value === value);
   const risk = 'state_change';
@@ -144,11 +138,7 @@ function pause(run: BrowserRun, step: Step): TaskExecution {
     approvalPreview: {
       kind: 'page_action',
       summary: label,
-      fields: [
-        ...fields,
-        ...sentBefore.flatMap((page) => (page.isTheirs ? [] : page.fields)).filter(isNew),
-        ...(sentBefore.some(({ isTheirs }) => isTheirs) ? [CHANGED_BY_PERSON] : []),
-      ],
+      fields: [...fields, ...filledBefore(run, step, seen).filter(isNew)],
       ...(hasNoted(step) && { mayGoAlong: true }),
     },
     sandboxPlan: { ok: true, source: 'playwright_mcp', data: plan },

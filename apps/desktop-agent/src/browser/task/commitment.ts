@@ -237,6 +237,20 @@ export function fieldsSentWith(
   return fieldState.filter(({ target }) => !isOfOther(form, formOf(forms, target)));
 }
 
+/** The hidden fields that go along. What the task has `written` a script may send without any form, too. */
+export function leftFields(
+  { args }: Pick<Step, 'args'>,
+  { snapshot, forms, left = [] }: Pick<Observation, 'snapshot' | 'forms' | 'left'>,
+  written: ReadonlySet<string>,
+) {
+  const form = formOf(forms, usedControl(args, snapshot));
+  return left.flatMap(({ reference, label, value, isNamed }) => {
+    const own = formOf(forms, reference);
+    const goesAlong = written.has(reference) ? !isOfOther(form, own) : isNamed && form && own === form;
+    return goesAlong ? [{ reference, label: inOneLine(label), value: shortened(value) }] : [];
+  });
+}
+
 /** Whether all texts of the page stand in the form that the step uses. */
 export function sendsAllTexts(
   { args }: Step,

@@ -6,6 +6,8 @@ import { inFrames } from '../safety/bounded-read.ts';
 import { findNode } from '../session/snapshot-text.ts';
 import { hasGoneOnSince } from '../targets/field-state.in-page.ts';
 import { type FieldState, type FieldStateEntry, holdsText } from '../targets/field-state.ts';
+import { leftFields } from './commitment.ts';
+import type { Step } from './execute.ts';
 import type { BrowserRun, Observation, RunState, SentPage } from './run-state.ts';
 
 const NEXT =
@@ -125,6 +127,38 @@ export function recallParts({ page, task, observation }: BrowserRun): void {
   const isSame = document === observation.document && taskId === currentBrowserExecutionOwner()?.taskId;
   if (isSame && task.journal.length === 0) task.sentBefore.push(...parts);
 }
+
+/**
+ * What was filled in before and goes along with a step: on earlier pages of a form, and on its other tabs. What still stands
+ * there is told as it is now.
+ */
+export function filledBefore(
+  { task, ownTexts, observation: { document } }: BrowserRun,
+  step: Step,
+  seen: Parameters<typeof leftFields>[1],
+): SentPage['fields'] {
+  const parts = task.sentBefore.filter((part) => part.isSent || part.document === document);
+  const gone = parts.filter(({ isShown }) => !isShown);
+  const left = leftFields(step, seen, parts.length > 0 ? ownTexts : new Set());
+  // The same fields may have been filled in for somebody else since.
+  const isOld = (part: SentPage, { label, value }: SentPage['fields'][number]) =>
+    part.document === document &&
+    left.some(
+      (field) =>
+        part.answers.get(field.reference) !== OTHERS &&
+        part.places.has(field.reference) &&
+        (field.label === label ||
+          (field.value === value && !part.fields.some((one) => one.label === field.label))),
+    );
+  return [
+    ...left.map(({ label, value }) => ({ label, value })),
+    ...gone.flatMap((part) => (part.isTheirs ? [] : part.fields.filter((field) => !isOld(part, field)))),
+    ...(gone.some(({ isTheirs }) => isTheirs) ? [CHANGED_BY_PERSON] : []),
+  ];
+}
+
+/** What stands for the earlier steps once the person has changed them. */
+const CHANGED_BY_PERSON = { label: 'Earlier steps', value: 'Sent as you have left them yourself' };
 
 /** Stands for an answer that no field holds. */
 const OTHERS = '\0';

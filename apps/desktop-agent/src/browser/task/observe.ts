@@ -117,12 +117,13 @@ function viewOfDialog({ page, hold, observation }: BrowserRun): View {
     '### Native dialog',
     JSON.stringify(hold.session.dialogState),
   ].join('\n');
-  const { fieldState, forms, menus, frames, document } = observation;
+  const { fieldState, forms, menus, left, frames, document } = observation;
   return {
     snapshot,
     fieldState,
     forms,
     menus,
+    left,
     frames,
     document,
     at: Date.now(),

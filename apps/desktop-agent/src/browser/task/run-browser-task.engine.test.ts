@@ -1003,6 +1003,33 @@ test('the card shows what was set on another tab of the same form', async () => 
   ]);
 });
 
+test.each([
+  ['a form whose tabs are links', 'form', 'type="button"'],
+  ['a page without a form', 'section', 'type="button" role="tab"'],
+])('what stands on another tab of %s is on the card and stays as it is there', async (_, around, tab) => {
+  const open = (part: string, other: string) => `${other}.hidden = true; ${part}.hidden = false`;
+  const html = `<${around}><button ${tab} onclick="${open('access', 'pay')}">Access</button>
+    <p id="pay"><label>Monthly pay <input name="pay" id="sum"></label></p>
+    <p id="access" hidden><label>Floor <input name="floor"></label></p>
+    <label>Valid from <input name="from" value="May"></label> <label>Reason <input name="why" value="New"></label>
+    <button type="button">Save</button></${around}>`;
+  await using task = await openTask(html, [
+    type('Monthly pay', '3400'),
+    click('read', 'Access'),
+    type('Floor', '4'),
+    click('commit', 'Save'),
+  ]);
+  const paused = await task.run({ requiresCommit: true });
+  expect(paused.approvalPreview?.fields).toEqual([
+    { label: 'Floor', value: '4' },
+    { label: 'Valid from', value: 'May' },
+    { label: 'Reason', value: 'New' },
+    { label: 'Monthly pay', value: '3400' },
+  ]);
+  await task.page.evaluate('sum.value = 34000');
+  expect(await task.approve(paused)).toMatchObject({ ok: false, reason: 'browser_approval_stale' });
+});
+
 test('a part of a form that the person has gone back to and changed is not shown as the task had left it', async () => {
   const html = `<div id="box"></div><script>
     const first = () => { box.innerHTML = '<input aria-label="Name"><button onclick="last()">Next</button>'; };

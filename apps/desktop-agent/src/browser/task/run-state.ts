@@ -17,7 +17,7 @@ import { type CollectedResults, createBrowserCollectedResults } from '../evidenc
 import type { NamedImage } from '../evidence/completion-evidence.ts';
 import { createBrowserObservationHistory, type ObservationHistory } from '../evidence/observation-history.ts';
 import type { FormPlanBinding } from '../forms/bind-form-plan.ts';
-import type { FormReading, MenuPlace } from '../session/surroundings.in-page.ts';
+import type { FormReading, LeftField, MenuPlace } from '../session/surroundings.in-page.ts';
 import type { FieldState } from '../targets/field-state.ts';
 import type { Step } from './execute.ts';
 import { type PageWork, workOn } from './own-words.ts';
@@ -183,6 +183,7 @@ export interface Observation {
   readonly fieldState: FieldState;
   readonly forms: readonly FormReading[];
   readonly menus?: readonly MenuPlace[];
+  readonly left?: readonly LeftField[];
   readonly frames: Readonly<Record<string, string>>;
   /** Of the observation before it. */
   readonly earlier?: Pick<Observation, 'snapshot' | 'forms' | 'at'>;

@@ -10,7 +10,7 @@ import {
   isFieldRole,
   parseSnapshotLine,
 } from '../session/snapshot-text.ts';
-import type { FormReading, MenuPlace } from '../session/surroundings.in-page.ts';
+import type { FormReading, LeftField, MenuPlace } from '../session/surroundings.in-page.ts';
 import { fieldsAfter } from '../targets/action-batch.ts';
 import type { FieldState } from '../targets/field-state.ts';
 import { hasPrice, itemBeside, MESSAGES, pricesBeside } from './around-control.ts';
@@ -26,6 +26,7 @@ export interface SeenPage {
   readonly fieldState: FieldState;
   readonly forms: readonly FormReading[];
   readonly menus?: readonly MenuPlace[];
+  readonly left?: readonly LeftField[];
   /** What the look before it saw, which tells a running clock from a time that stands there. */
   readonly earlier?: Pick<SeenPage, 'snapshot' | 'forms' | 'at'>;
 }
@@ -209,9 +210,15 @@ function changeAround(
     }
     if (commits && pricesBeside(before.snapshot, reference) !== pricesBeside(now.snapshot, again))
       return 'price';
-    if (commits && form?.unseen !== sameForm?.unseen) return 'sent';
+    if (commits && (form?.unseen !== sameForm?.unseen || (!form && !keepsLeft(before, now)))) return 'sent';
   }
   return null;
+}
+
+/** Whether the hidden fields are as they were. Without a form around it, a button may send any. */
+function keepsLeft({ left = [] }: SeenPage, now: SeenPage): boolean {
+  const values = new Map(now.left?.map(({ reference, value }) => [reference, value]));
+  return left.every(({ reference, value }) => (values.get(reference) ?? value) === value);
 }
 
 /**
