@@ -53,6 +53,11 @@ export function commitmentSubject(step: Step, seen: SeenPage): ProposalSubject {
       : (describeUnnamed(snapshot, reference) ??
           `a ${node?.role === 'generic' ? 'part' : (node?.role ?? 'part')} without a name`);
   };
+  // A card of a board may say inside what it is.
+  const thing = (reference = '') => {
+    const words = !findNode(snapshot, reference)?.text && wordsIn(snapshot, reference);
+    return words ? quotedName(words) : named(reference);
+  };
   const { target, fields = [], values = [], key = '', times = 1 } = args;
   const actions: Readonly<Partial<Record<Step['proposal']['tool'], () => string>>> = {
     browser_click: () => `${pressOn(step, snapshot)} ${args.text ? quotedName(args.text) : named(target)}`,
@@ -62,7 +67,7 @@ export function commitmentSubject(step: Step, seen: SeenPage): ProposalSubject {
     browser_select_option: () => `Choose ${values.map(quotedName).join(', ')} in ${named(target)}`,
     browser_fill_form: () => `Fill in ${fields.map((field) => named(field.target)).join(', ')}`,
     browser_set_fields: () => `Fill in ${fields.map((field) => named(field.target)).join(', ')}`,
-    browser_drag: () => `Drag ${named(args.startTarget)} to ${named(args.endTarget)}`,
+    browser_drag: () => `Drag ${thing(args.startTarget)} to ${thing(args.endTarget)}`,
     browser_handle_dialog: () => (args.accept ? 'Agree to what the page asks' : 'Refuse what the page asks'),
   };
   return {
@@ -209,6 +214,8 @@ export function contentAround(
   { snapshot, forms }: Pick<SeenPage, 'snapshot' | 'forms'>,
   hasFields: boolean,
 ) {
+  // What is dragged, and where to, says it all: beside it are others that stay.
+  if (args.startTarget) return ['', ''] as const;
   const control = usedControl(args, snapshot);
   const form = formOf(forms, control);
   const isElsewhere = (reference: string) => isOfOther(form, formOf(forms, reference));

@@ -161,6 +161,7 @@ test('what is dragged into a bin is deleted once the person agrees, and else lie
   expect(refused).toMatchObject({
     reason: 'permission_required',
     subject: { what: 'Drag “Offer 12 for Ada” to “Bin”' },
+    approvalPreview: { fields: [] },
   });
   await refuseApproval(refused.sandboxPlan!.data as never);
   expect([await task.page.getByText('Ada').count(), deletions()]).toEqual([1, 0]);
