@@ -92,7 +92,7 @@ const TOOL_GUIDES: Readonly<Record<string, string>> = {
   browser_type:
     'Replaces all that a field holds, so to add to a text give the whole text. In an editor each line is a paragraph. Presses nothing: Enter is an action of its own.',
   browser_fill_form:
-    'Sets several fields at once. value: "true" or "false" for a checkbox, the option’s label for a combobox, a date as YYYY-MM-DD in a textbox.',
+    'Sets several fields at once. value: "true" or "false" for a checkbox, the option’s label for a combobox, a date as YYYY-MM-DD in a field of type date, and in any other as the page writes dates.',
   browser_select_option:
     'Only for a field whose control is "select"; any other list is opened and chosen from by clicks.',
   browser_press_key:

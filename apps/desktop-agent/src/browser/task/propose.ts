@@ -200,6 +200,8 @@ class StepRefusal extends Error {
  */
 function validatePageTool(run: BrowserRun, tool: string, args: ToolArguments): void {
   const { hold, observation, readOnly, goal, visited } = run;
+  if (tool === 'browser_type' && args.slowly && /[\r\n]/.test(args.text ?? ''))
+    throw new StepRefusal('Typed slowly, a line break would be Enter. Leave out slowly, or the line break.');
   hold.session.validate(tool, args);
   if (readOnly && tool === 'browser_navigate') {
     const words = `${goal}\n${run.task.taskContext?.latestUserMessage ?? ''}`;
@@ -223,6 +225,11 @@ function validatePageTool(run: BrowserRun, tool: string, args: ToolArguments): v
   if (closed) {
     throw new StepRefusal(`The field ${closed.target} is read-only. Click on it and choose in what opens.`);
   }
+  const slider = observation.fieldState.find(
+    ({ target, type, control }) => type === 'range' && control !== 'input' && typesInto.includes(target),
+  );
+  if (slider)
+    throw new StepRefusal(`The slider ${slider.target} takes no text. Click on it and press arrow keys.`);
   refuseOtherTimes(tool, args, observation.fieldState);
   refuseOtherOptions(tool, args, observation.fieldState);
 }

@@ -402,16 +402,30 @@ test('what makes a batch or a step invalid is told, and a time is taken as peopl
   );
 });
 
-test('a day or a choice that its field does not take is given anew', async () => {
-  const html =
-    '<input type="date" aria-label="Day"><select aria-label="Time"><option>Choose…<option>18:00<option>19:00</select>';
+test('a day, a choice, a number or a line that its field does not take is given anew', async () => {
+  const html = `<input type="date" aria-label="Day"><select aria-label="Time"><option>Choose…<option>18:00<option>19:00</select>
+    <div role="slider" aria-label="Guests" aria-valuenow="2" tabindex="0">o</div>`;
   const choose: Move = (ref) =>
     act('prepare', 'browser_select_option', { target: ref('Time'), values: ['7 pm'] });
-  const moves = [type('Day', '14.01.2027'), choose, type('Day', '2027-01-14'), done('Day')];
-  await using task = await openTask(html, moves);
+  const slide: Move = (ref) =>
+    act('prepare', 'browser_fill_form', { fields: [{ target: ref('Guests'), value: '4' }] });
+  const write: Move = (ref) =>
+    act('prepare', 'browser_type', { target: ref('Day'), text: 'a\nb', slowly: true });
+  const day = type('Day', '2027-01-14');
+  await using task = await openTask(html, [
+    type('Day', '14.01.2027'),
+    choose,
+    day,
+    slide,
+    day,
+    write,
+    done('Day'),
+  ]);
   await task.run();
   expect(task.steps[1]?.completionFeedback?.reason).toContain('YYYY-MM-DD');
   expect(task.steps[2]?.completionFeedback?.reason).toContain('18:00 | 19:00');
+  expect(task.steps[4]?.completionFeedback?.reason).toContain('arrow keys');
+  expect(task.steps[6]?.completionFeedback?.reason).toContain('line break');
   expect(await task.page.getByLabel('Day').inputValue()).toBe('2027-01-14');
 });
 
