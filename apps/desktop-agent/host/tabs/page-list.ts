@@ -121,8 +121,8 @@ export function createPageList(parts: {
     if (parts.quitting()) return;
     // At once: print dialogs name the document after the window, and a page may print before the list is sent.
     for (const window of openWindows()) {
-      const selected = store.selectedIn(window);
-      const title = selected ? browserPageTitle(selected) : BRAND_NAME;
+      const shown = store.selectedIn(window) ?? store.inWindow(window).find(isInFront);
+      const title = shown ? browserPageTitle(shown) : BRAND_NAME;
       if (title !== window.state.title) window.setTitle(title).catch(() => {});
     }
     if (!isQueued) setImmediate(sendLists);

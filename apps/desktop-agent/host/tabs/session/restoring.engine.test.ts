@@ -133,6 +133,7 @@ test('a tab comes back between the pages it was on, and one of our own pages as 
   const card = await host.beginSurfacePresentation({ tabId: id, documentKind: 'error', mode: 'renderer' });
   await host.commitSurfacePresentation({ token: card.token });
   await expect.poll(savedTabs).toMatchObject([own, { tabId: id, active: true }]);
+  expect(window.state.title).toBe(again.view.state.title);
 
   await host.clearHistory();
   await expect
