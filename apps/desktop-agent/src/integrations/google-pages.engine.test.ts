@@ -353,18 +353,18 @@ test('where Calendar speaks another language its form is opened in English, or l
   google.answer(`${CALENDAR}r/eventedit`, german);
   google.answer(`${CALENDAR}r/eventedit?hl=en`, EVENT_FORM);
   const { run, workInBrowser } = await openApps();
-  const invitation = { title: 'Lunch', startsAt: '2027-04-01 12:00', attendees: 'bob@example.com' };
-  const invite = () => run('send_calendar_invite', { ...invitation, durationMinutes: 60 });
-  expect(await invite()).toMatchObject({ reason: 'permission_required' });
+  const invitation = { startsAt: '2027-04-01 12:00', attendees: 'bob@example.com', durationMinutes: 60 };
+  const invite = (title: string) => run('send_calendar_invite', { ...invitation, title });
+  expect(await invite('Lunch')).toMatchObject({ reason: 'permission_required' });
   expect(workInBrowser).not.toHaveBeenCalled();
 
   google.answer(`${CALENDAR}r/eventedit?hl=en`, german);
-  expect(await invite()).toEqual({ ok: true });
+  expect(await invite('Dinner')).toEqual({ ok: true });
   const [, action, task] = workInBrowser.mock.lastCall ?? [];
   expect([action, task?.sends]).toEqual(['sandboxed_browser_steps', true]);
-  expect(task?.description).toMatch(/"Lunch".*"bob@example.com".*"2027-04-01 12:00"/);
-  // The form that could not be filled in is not left behind.
-  expect(google.runtime.context.pages()).toHaveLength(1);
+  expect(task?.description).toMatch(/"Dinner".*"bob@example.com".*"2027-04-01 12:00"/);
+  // The person may look at its form by now, so the agent is to go on there.
+  expect(google.runtime.context.pages()).toHaveLength(2);
 });
 
 test('a changed invitation takes the place of the earlier one in its form, and no other', async () => {

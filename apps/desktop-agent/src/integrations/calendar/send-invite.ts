@@ -205,9 +205,8 @@ export function createSendInvite(tools: SendInviteTools): ExecuteAction {
       const filled = await runProvidedSandboxPlan(runtime, textOf(turn.message), plan, { browserPage: page });
       if (!filled.permission) {
         const isKnown = await readBrowserFieldValue(page, browserStepTarget({ label: 'Title' }));
-        if (isKnown !== undefined) return filled;
-        await giveUp();
-        return null;
+        // The agent goes on in the same page, which may be on screen by now.
+        return isKnown === undefined ? null : filled;
       }
       if (draft.approvedStateChange === true) {
         return runApprovedSandboxPlan(runtime, plan.goal, plan, {
