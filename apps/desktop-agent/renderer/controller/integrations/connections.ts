@@ -13,6 +13,7 @@ import type {
 } from '../../contracts/integrations/connecting.ts';
 import type { PendingIntegrationWorkflow } from '../../contracts/integrations/connection-workflow.ts';
 import type { ActionButton } from '../../contracts/tasks/conversation/conversation.ts';
+import { knownServer } from '../../page/utilities/known-server.ts';
 import { sendPageEvent } from '../../page/utilities/page-events.ts';
 import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
@@ -52,7 +53,8 @@ export function createConnections(page: PageParts): ConnectionOperations {
       resumeOriginalAsk(page, { ...originalAsk, selection }).catch(reportError);
     });
     agents.set(taskId, conversation);
-    await runConnectionAgent(conversation, provider, endpoint).catch(reportError);
+    const known = provider && !endpoint ? await knownServer(provider) : null;
+    await runConnectionAgent(conversation, provider, endpoint, known).catch(reportError);
     if (agents.get(taskId) === conversation) agents.delete(taskId);
   }
 

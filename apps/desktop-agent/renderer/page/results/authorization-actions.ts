@@ -97,7 +97,8 @@ function authorizationAction(
   // In the task's own tab a sign-in to an app would take the task's place, and end without a way back.
   if (mode === 'external' || wanted === 'browser' || isAppSignIn(execution)) {
     const authorizationMode = wanted === 'external' || wanted === 'browser' ? wanted : undefined;
-    return { label, primary: true, authorizationUrl: url, authorizationMode };
+    const provider = isAppSignIn(execution) ? execution?.loginService : undefined;
+    return { label, primary: true, authorizationUrl: url, authorizationMode, ...(provider && { provider }) };
   }
   return { label, primary: true, command: openCommand(url), browserMode: 'inspect' };
 }

@@ -1,4 +1,5 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
+import type { ServerKey } from '../../../contracts/integrations/connecting.ts';
 import type { TaskInputAnswer, TaskInputOptions } from '../../../contracts/tasks/answers/task-input.ts';
 import { sendPageEvent } from '../../../page/utilities/page-events.ts';
 import type { AgentConversation, AgentState } from './agent-conversation.ts';
@@ -15,7 +16,12 @@ const found = (serverId: string, name: string, source: string, more?: object) =>
 });
 
 /** `replies` are the runtime's, by the last word of their route. */
-async function openAgent(replies: Record<string, object>, saved: AgentState = {}, provider = '') {
+async function openAgent(
+  replies: Record<string, object>,
+  saved: AgentState = {},
+  provider = '',
+  known?: ServerKey,
+) {
   vi.useFakeTimers();
   const posted: [string, unknown][] = [];
   vi.stubGlobal('OrvanApi', {
@@ -65,7 +71,7 @@ async function openAgent(replies: Record<string, object>, saved: AgentState = {}
     openSetupPage() {},
     succeed: (_status, label) => agent.said.push(`Connected ${label}`),
   };
-  void runConnectionAgent(conversation, provider);
+  void runConnectionAgent(conversation, provider, '', known);
   await vi.advanceTimersByTimeAsync(0);
   return agent;
 }
@@ -102,6 +108,13 @@ test('of namesakes the official server is offered, and its OAuth client is asked
   ]);
   expect(agent.said.at(-1)).toBe('Connected notes');
   expect(JSON.stringify([agent.state, agent.said])).not.toContain('hush');
+});
+
+test('an app that the person had connected is connected again, and its namesakes aren’t searched for', async () => {
+  const own = { origin: 'https://ledgerly.com', serverId: 'own' };
+  const agent = await openAgent({ start: { state: 'connected', serverId: 'own' } }, {}, 'Ledgerly', own);
+  expect(agent.posted).toEqual([['start', own]]);
+  expect(agent.said.at(-1)).toBe('Connected Ledgerly');
 });
 
 test('a listing that took another app’s name hides nothing, and connects the way it was found', async () => {

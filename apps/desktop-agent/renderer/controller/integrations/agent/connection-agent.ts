@@ -9,6 +9,7 @@ import type {
 } from '#shared/providers/site-access.ts';
 import { isWithinDomain } from '#shared/web/web-url.ts';
 import type { DialogChoice } from '../../../contracts/core/orvan-dialog.ts';
+import type { ServerKey } from '../../../contracts/integrations/connecting.ts';
 import { onPageEvent } from '../../../page/utilities/page-events.ts';
 import { normalizedHttpsPageUrl } from '../../../page/utilities/url-utils.ts';
 import type { AgentConversation, AgentState, Stage } from './agent-conversation.ts';
@@ -47,12 +48,13 @@ const URL_FORMS = {
 
 /**
  * Connects an app in a conversation. `provider` is the app that a request has named already, `endpoint` the server that
- * it has.
+ * it has, and `known` that of one which the person had connected before.
  */
 export async function runConnectionAgent(
   conversation: AgentConversation,
   provider = '',
   endpoint = '',
+  known: ServerKey | null = null,
 ): Promise<void> {
   const { json } = window.OrvanApi;
   const { ask, say, request } = conversation;
@@ -94,9 +96,11 @@ export async function runConnectionAgent(
     ? saved
     : endpoint
       ? directTo(endpoint)
-      : provider
-        ? { stage: 'searching_app', query: provider }
-        : START_OVER;
+      : known
+        ? { stage: 'connecting', mode: 'website', label: provider, ...known }
+        : provider
+          ? { stage: 'searching_app', query: provider }
+          : START_OVER;
   while (next?.stage && conversation.isAlive()) {
     conversation.save(next);
     next = await stages[next.stage](conversation.state());

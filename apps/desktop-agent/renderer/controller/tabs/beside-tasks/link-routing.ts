@@ -2,6 +2,7 @@
 import { isOneOf } from '#shared/checks.ts';
 import { isWebUrl } from '#shared/tabs/addresses.ts';
 import type { OpenLinkMessage } from '#shared/tabs/pages.ts';
+import { currentSignIn } from '../../../page/utilities/known-server.ts';
 import { urlFromOpenCommand } from '../../../page/workspace/page-addresses.ts';
 import { feature } from '../../feature.ts';
 import type { PageParts } from '../../page-parts.ts';
@@ -78,10 +79,13 @@ function runCommand(page: PageParts, data: DOMStringMap): unknown {
   return page.turns.runAgentTurn(command);
 }
 
-function openAuthorization(
+async function openAuthorization(
   page: PageParts,
-  { authorizationUrl: url = '', authorizationMode: mode }: DOMStringMap,
+  { authorizationUrl = '', authorizationMode: mode, provider }: DOMStringMap,
 ) {
+  const now = provider ? await currentSignIn(provider) : null;
+  if (now?.state === 'connected') return continueTask(page, { continuation: 'login_complete' });
+  const url = now?.authorizationUrl ?? authorizationUrl;
   if (!isWebUrl(url)) return;
   if (!isOneOf(mode, ['external', 'browser'] as const)) return page.browser.openExternalAuthorizationUrl(url);
   return page.browser.openLoginForExecution({ url, authorizationMode: mode }, 'Authorization');
