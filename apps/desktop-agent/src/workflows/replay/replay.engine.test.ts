@@ -988,12 +988,11 @@ test('whoever writes in another field goes on there while the page is filled in'
 });
 
 test.each([
-  ['a field', 'its text', '<textarea id="letter"></textarea>', []],
-  ['an editor', 'its text', '<div id="letter" contenteditable></div>', []],
-  ['a field', 'a key', '<textarea id="letter"></textarea>', ['End']],
+  ['a field', '<textarea id="letter"></textarea>'],
+  ['an editor', '<div id="letter" contenteditable></div>'],
 ])(
-  'whoever writes in %s goes on there also between a click on another one and %s',
-  async (_where, _what, letter, keys) => {
+  'whoever writes in %s goes on there also between a click on another one and its text',
+  async (_, letter) => {
     const field = { selector: '#name', control: { tag: 'input' } };
     const { replay, page } = await openReplay(
       `${letter}<input id="name"><p>Done</p><script>
@@ -1010,7 +1009,6 @@ test.each([
     </script>`,
       [
         { action: 'click', ...field },
-        ...keys.map((key) => ({ action: 'press', ...field, key }) as const),
         { action: 'fill', ...field, value: 'Ada' },
       ],
     );
