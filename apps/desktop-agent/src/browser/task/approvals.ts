@@ -11,7 +11,6 @@ import { throwIfRequestCancelled } from '../../execution/request-cancellation.ts
 import { type PageAfterRefusal, tellVoidApproval } from '../../turns/approvals/void-approvals.ts';
 import { noteShownSecret } from '../../turns/redaction/noted-secrets.ts';
 import { currentBrowserExecutionOwner } from '../execution-owner.ts';
-import { focusedReference } from '../session/snapshot-text.ts';
 import { holdsText } from '../targets/field-state.ts';
 import { findElement, releaseHandles } from '../targets/handles.ts';
 import { keepsDetails, popupAround } from './around-control.ts';
@@ -23,6 +22,7 @@ import {
   openedOn,
   reviewedContent,
   sendsAllTexts,
+  usedControl,
 } from './commitment.ts';
 import { runRecord } from './endings.ts';
 import type { Step } from './execute.ts';
@@ -191,9 +191,9 @@ async function endWithOwnPress(
   { args, anew }: Step,
   end: (isSame: boolean) => void,
 ) {
-  const target = anew ? anew.control : (args.target ?? focusedReference(observation.snapshot));
+  const target = anew ? anew.control : usedControl(args, observation.snapshot);
   const control = target && (await findElement(page, target));
-  if (control) await hold.barrier.followPresses(control, end);
+  if (control) await hold.barrier.followPresses(control, end, args.startTarget !== undefined);
 }
 
 async function noteClosing(

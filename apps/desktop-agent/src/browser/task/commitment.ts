@@ -101,7 +101,7 @@ function receivingHost(args: Step['args'], { url, snapshot, forms, frames }: See
 }
 
 /** The control that a step uses: what is dragged, and for a key the one that has the focus. */
-function usedControl({ target, startTarget }: Step['args'], snapshot: string): string {
+export function usedControl({ target, startTarget }: Step['args'], snapshot: string): string {
   return target ?? startTarget ?? focusedReference(snapshot) ?? '';
 }
 

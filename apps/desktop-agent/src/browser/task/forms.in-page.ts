@@ -91,19 +91,24 @@ export function awaitPress(): Promise<void> {
 
 /**
  * Waits until somebody presses the control, or sends the form of the field, and gives what stands in the fields then. A
- * form that is not valid sends nothing. The page may have made the control anew.
+ * form that is not valid sends nothing. The page may have made the control anew. What `isMoved` is waited for to be dropped
+ * somewhere: a click on it only looks.
  */
-export function awaitPressOn(control: Node): Promise<string[]> {
+export function awaitPressOn(control: Node, isMoved = false): Promise<string[]> {
+  const TYPES = isMoved ? ['dragstart', 'drop'] : ['click', 'keydown'];
   const isField = control instanceof HTMLElement && control.matches('input, textarea, [contenteditable]');
   const nameOf = ({ nodeName, textContent }: Node) => `${nodeName} ${textContent}`;
   const name = nameOf(control);
   const isControl = (node: EventTarget) =>
     node === control || (!control.isConnected && node instanceof Element && nameOf(node) === name);
 
+  let isDragged = false;
   return new Promise((resolve) => {
     function note(event: Event): void {
       if (!event.isTrusted) return;
       const path = event.composedPath();
+      if (event.type === 'dragstart') isDragged = path.some(isControl);
+      if (isMoved && !(event.type === 'drop' && isDragged)) return;
       const button = path.find(
         (node) => node instanceof HTMLButtonElement || node instanceof HTMLInputElement,
       );
@@ -112,11 +117,10 @@ export function awaitPressOn(control: Node): Promise<string[]> {
       const isEnter =
         event instanceof KeyboardEvent && isField && event.key === 'Enter' && !event.isComposing;
       const isPress = event instanceof KeyboardEvent ? isEnter : !isField || isSubmit;
-      if (!isForm && !(isPress && path.some(isControl))) return;
+      if (!isMoved && !isForm && !(isPress && path.some(isControl))) return;
       const form = button?.form;
       if ((isSubmit || isEnter) && form && !form.noValidate && !form.matches(':valid')) return;
-      window.removeEventListener('click', note, true);
-      window.removeEventListener('keydown', note, true);
+      for (const type of TYPES) window.removeEventListener(type, note, true);
       const roots = path.filter((node) => node instanceof Document || node instanceof ShadowRoot);
       const fields = roots.flatMap((root) => [
         ...root.querySelectorAll<HTMLElement & { value?: string }>(
@@ -126,8 +130,7 @@ export function awaitPressOn(control: Node): Promise<string[]> {
       resolve(fields.map((field) => field.value ?? field.innerText));
     }
     // Enter in a form clicks its button, too.
-    window.addEventListener('click', note, true);
-    window.addEventListener('keydown', note, true);
+    for (const type of TYPES) window.addEventListener(type, note, true);
   });
 }
 

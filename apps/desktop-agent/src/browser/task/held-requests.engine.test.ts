@@ -167,6 +167,15 @@ test('what is dragged into a bin is deleted once the person agrees, and else lie
   expect([await task.page.getByText('Ada').count(), deletions()]).toEqual([1, 0]);
   await task.approve(await task.run());
   expect(deletions()).toBe(1);
+
+  // Who does it themselves instead isn't held up.
+  await using other = await openTask(html, [drag]);
+  const left = await other.run();
+  await other.page.getByText('Ada').click();
+  await other.page.getByText('Ada').dragTo(other.page.getByText('Bin'));
+  await expect.poll(deletions).toBe(2);
+  expect(await other.approve(left)).toMatchObject({ ok: false });
+  expect(deletions()).toBe(2);
 });
 
 const NAME = '<input aria-label="Name" name="name">';

@@ -60,7 +60,7 @@ export interface ReadingBarrier {
    * Tells when the person themselves presses what the task has asked about, and whether with the same texts. What was held
    * for it may then go once.
    */
-  followPresses(control: ElementHandle, onPress: (isSame: boolean) => void): Promise<void>;
+  followPresses(control: ElementHandle, onPress: (isSame: boolean) => void, isMoved?: boolean): Promise<void>;
   /** Waits for what a press has put off, as long as one could undo it. */
   awaitPutOff(signal: AbortSignal | null): Promise<void>;
   /** What was held since the last question. */
@@ -386,10 +386,10 @@ function createBarrier(page: Page): ReadingBarrier {
       pressedAgain.clear();
       await Promise.all([keepForms(false), share()]);
     },
-    async followPresses(control, onPress) {
+    async followPresses(control, onPress, isMoved) {
       // Ends with the document.
       for (;;) {
-        const values = await control.evaluate(awaitPressOn).catch(() => null);
+        const values = await control.evaluate(awaitPressOn, isMoved).catch(() => null);
         if (!values) return;
         let isSame = true;
         if (isShared || lasting.get(page) === barrier) {

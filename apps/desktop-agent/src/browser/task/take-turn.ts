@@ -15,20 +15,13 @@ import { browserActionError } from '../evidence/action-error.ts';
 import { type EvidenceFailure, isEvidenceFailure } from '../evidence/completion-request.ts';
 import { browserReadProgressKey } from '../evidence/read-progress.ts';
 import { findObstacle } from '../session/session.ts';
-import {
-  findNode,
-  focusedReference,
-  isFieldRole,
-  isNamed,
-  isOutOfUse,
-  snapshotNodes,
-} from '../session/snapshot-text.ts';
+import { findNode, isFieldRole, isNamed, isOutOfUse, snapshotNodes } from '../session/snapshot-text.ts';
 import { type FieldState, holdsText } from '../targets/field-state.ts';
 import { findElement } from '../targets/handles.ts';
 import { isProcedure, notePendingReceipt, settleCache } from './action-cache.ts';
 import { holdsOthersWords, pauseForApproval } from './approvals.ts';
 import { dialogAround } from './around-control.ts';
-import { describeUnnamed, fieldsSentWith, quotedName } from './commitment.ts';
+import { describeUnnamed, fieldsSentWith, quotedName, usedControl } from './commitment.ts';
 import { verifyCompletion } from './completion.ts';
 import { askUser, MAY_ONLY_READ, stop } from './endings.ts';
 import {
@@ -390,14 +383,15 @@ async function noteHeldRequest(run: BrowserRun): Promise<boolean> {
 
 /** Leaves a press to the person. Who makes it themselves has sent it, and is not asked about it. */
 async function leaveToPerson(run: BrowserRun, { args }: Step, { snapshot }: Observation): Promise<void> {
-  const target = args.target ?? focusedReference(snapshot);
+  const target = usedControl(args, snapshot);
   const control = target && (await findElement(run.page, target).catch(() => null));
   if (!control) return;
-  await run.hold.barrier.followPresses(control, () => {
+  const forget = () => {
     run.held = null;
     run.heldPresses.delete(target);
     forgetUnsentPress(run.page);
-  });
+  };
+  await run.hold.barrier.followPresses(control, forget, args.startTarget !== undefined);
 }
 
 const HELD_READING =
@@ -530,7 +524,7 @@ async function undoByLoading(run: BrowserRun, held: HeldInput): Promise<Partial<
   const { proposal, args } = held.step;
   const isRepeatable = canRepeat(held);
   const isGone = isRepeatable && isSpent(run, held);
-  const pressed = findNode(seen.snapshot, args.target ?? focusedReference(seen.snapshot) ?? undefined);
+  const pressed = findNode(seen.snapshot, usedControl(args, seen.snapshot));
   const findAlike = (text: string) =>
     snapshotNodes(text).filter((node) => node.role === pressed?.role && node.text === pressed.text);
   // By the person, too.
