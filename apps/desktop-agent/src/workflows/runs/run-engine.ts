@@ -225,11 +225,12 @@ export function createRunEngine({ rootDir, billing, skills }: RunEngineTools) {
   }
 
   function continueWorkflowRun(run: WorkflowRun, calls: SkillCalls): Promise<WorkflowRun> {
-    const { executeSkill, preflightSkill, senderOf } = calls;
+    const { executeSkill, preflightSkill, senderOf, areWordsWaiting } = calls;
     let hasEnded = false;
     // After a stop or a stall the work may still be winding down, while the run is already being resumed.
     const save = async () => hasEnded || saveWorkflowRun(run);
-    const work = () => continueRun({ run, skills: skills(), executeSkill, preflightSkill, senderOf, save });
+    const work = () =>
+      continueRun({ run, skills: skills(), executeSkill, preflightSkill, senderOf, areWordsWaiting, save });
 
     async function watched(): Promise<WorkflowRun> {
       try {
