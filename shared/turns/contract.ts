@@ -20,6 +20,11 @@ export interface TurnsContract extends AreaContract {
     };
     /** Gets the browser ready: somebody is writing a message whose turn will need it. */
     'POST /api/agent-turn/expect': { result: { ok: true } };
+    /** Whether a page still asks the person for a password or a code, whatever its address is called. */
+    'POST /api/agent-turn/signing-in': {
+      body: { activeBrowserPageId: string };
+      result: Ok<{ isSigningIn: boolean }>;
+    };
     'GET /api/agent-turn-stream/*': { query: 'streamTurnId'; result: Ok<Partial<AgentTurnStream>> };
     'GET /api/agent-executions/:threadId': { query: 'turnId'; result: Ok<Snapshot> };
     'POST /api/agent-executions/:threadId/cancel': {

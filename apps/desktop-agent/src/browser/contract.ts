@@ -1,5 +1,6 @@
 export type * from './browser-automation.ts';
 export { createPageTraffic, type PageTraffic } from './evidence/page-traffic.ts';
+export { asksToSignIn } from './evidence/sign-in-forms.ts';
 export { browserPreparationProgress, sendBrowserExecution } from './execution/progress.ts';
 export { currentBrowserExecutionOwner, withBrowserExecutionOwner } from './execution-owner.ts';
 export { type BrowserPageIdentity, createBrowserPageLease } from './locks/coordinator.ts';

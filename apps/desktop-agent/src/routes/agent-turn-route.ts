@@ -1,4 +1,5 @@
 import { textOf } from '#shared/checks.ts';
+import { asksToSignIn } from '../browser/contract.ts';
 import { CHAT_ATTACHMENT_BODY_LIMIT } from '../runtime/body-limits.ts';
 import { readJsonRequest } from '../runtime/body-readers.ts';
 import type { RouteFactory } from '../runtime/route.ts';
@@ -16,6 +17,13 @@ export const createAgentTurnRoute: RouteFactory = (services) => {
     'POST /api/agent-turn/expect'(_call, reply) {
       if (services.browser.available) services.browser.getRuntime().catch(() => {});
       sendJson(reply, 200, { ok: true });
+    },
+    async 'POST /api/agent-turn/signing-in'(call, reply) {
+      const { browser, browserAutomation } = services;
+      const pageId = textOf(readJsonRequest(call).activeBrowserPageId);
+      const runtime = browser.available ? await browser.getRuntime().catch(() => null) : null;
+      const page = runtime && (await browserAutomation.resolveNativeBrowserPage(runtime, pageId));
+      sendJson(reply, 200, { ok: true, isSigningIn: page !== null && (await asksToSignIn(page)) });
     },
     async 'POST /api/agent-turn'(call, reply) {
       const clock = createTurnClock();

@@ -11,7 +11,7 @@ import { runExternalOperation } from '../../execution/external-operation.ts';
 import { throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
 import type { BrowserRuntime, BrowserRuntimes } from '../../runtime/browser-runtimes.ts';
 import type { AgentTurnOptions } from '../../turns/core/types.ts';
-import { collectAuthenticationFormSignals } from '../evidence/sign-in-forms.ts';
+import { collectAuthenticationFormSignals, isSignIn } from '../evidence/sign-in-forms.ts';
 import {
   type BrowserExecutionProgress,
   browserPreparationProgress,
@@ -197,11 +197,7 @@ export async function withSignInRequest(
   const forms = await readBrowserContext(() => collectAuthenticationFormSignals(page), {
     timeoutMs: SIGN_IN_LOOK_MS,
   }).catch(() => null);
-  const isSignIn = forms?.some(
-    ({ passwordCount, newPasswordCount, oneTimeCodeCount }) =>
-      oneTimeCodeCount > 0 || (passwordCount > 0 && newPasswordCount === 0),
-  );
-  if (!isSignIn) {
+  if (!isSignIn(forms)) {
     const setsSecret = forms?.some(({ newPasswordCount }) => newPasswordCount > 0);
     if (!setsSecret && !(await asksForCard(page))) return execution;
     const what = setsSecret ? 'a field for a password or a key' : 'fields for a payment card';

@@ -107,13 +107,15 @@ test.each([
 
 test.for([
   ['browser_login_required', undefined, 1],
+  ['browser_login_required', undefined, 0, 'a page that asks for a code'],
   ['browser_login_required', ['shop.test', 'example.com'], 1],
   ['browser_login_required', ['shop.test', 'ample.com'], 0],
   ['provider_authentication_required', undefined, 0],
   ['google_calendar_login_required', undefined, 0],
 ] as const)(
-  'a page beside a task that waits with %s for %j: %d turns begin',
-  async ([reason, signInSites, turns]) => {
+  'a page beside a task that waits with %s for %j: %d turns begin (%s)',
+  async ([reason, signInSites, turns, asking]) => {
+    vi.stubGlobal('OrvanApi', { json: async () => ({ isSigningIn: asking !== undefined }) });
     const waiting = { currentTaskId: 'task', currentExecution: { reason, needsLogin: true, signInSites } };
     const runAgentTurn = vi.fn(async () => {});
     const engine = { taskPhaseSnapshot: () => ({ phase: 'idle' }), taskHasPendingTurn: () => false };
@@ -136,6 +138,7 @@ test.for([
       url: 'https://www.example.com/',
       title: 'Home',
     });
+    await new Promise((resolve) => setTimeout(resolve));
     expect(runAgentTurn).toHaveBeenCalledTimes(turns);
   },
 );

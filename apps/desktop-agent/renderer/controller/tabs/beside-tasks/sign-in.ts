@@ -77,11 +77,11 @@ export function createSignIn(page: PageParts): SignIn {
       if (workspace.snapshot().taskRestorePending) scheduleCheck({ ...seen, loading: false }, stillWaits);
       else if (seen.loading || !stillWaits()) return;
       else if (isSaving()) scheduleCheck(seen, stillWaits);
-      else void continueIfSignedIn(seen);
+      else void continueIfSignedIn(seen, stillWaits);
     }, SETTLE_MS);
   }
 
-  async function continueIfSignedIn(seen: SeenPage): Promise<void> {
+  async function continueIfSignedIn(seen: SeenPage, stillWaits: () => boolean): Promise<void> {
     if (isContinuing || isWorking() || !browser.isBrowserPanelVisible()) return;
     const { url, title } = filledIn(seen);
     if (browserPageLooksLikeAuthentication(url, title)) return;
@@ -90,11 +90,25 @@ export function createSignIn(page: PageParts): SignIn {
     if (sites && !sites.some((site) => isWithinDomain(webHost(url), site))) return;
     const key = [currentTaskId, taskRestoreEpoch, browser.snapshot().activeBrowserViewId, url].join(':');
     if (key === lastContinuation) return;
+    isContinuing = true;
+    // To go on would load the page anew under their hands, and "/verify" or "/konto" tells nothing.
+    const isOver = !(await asksToSignIn()) && stillWaits();
+    isContinuing = false;
+    if (!isOver) return;
     lastContinuation = key;
     isContinuing = true;
     const command = currentTaskCommand || 'Continue the current task';
     await page.turns.runAgentTurn(command, loginContinuationOptions()).catch(reportError);
     isContinuing = false;
+  }
+
+  async function asksToSignIn(): Promise<boolean> {
+    const activeBrowserPageId = browser.snapshot().activeBrowserViewId ?? '';
+    const body = { activeBrowserPageId };
+    const reply = await window.OrvanApi.json('/api/agent-turn/signing-in', { method: 'POST', body }).catch(
+      () => null,
+    );
+    return reply?.isSigningIn === true;
   }
 
   function loginContinuationOptions(): TaskTurnOptions {
