@@ -171,6 +171,17 @@ test('whoever is about to save a recording learns whose steps it would replace',
   expect(await replacedBy('Holiday', 'shop.example')).toEqual([true, undefined]);
 });
 
+test('the AI hears that passwords and cards were left out of a recording: it lacks nothing for that', async () => {
+  const { post, service } = await openLibrary();
+  service.reply('analyzeRecordedWorkflowWithAI', ({ facts }) => {
+    expect(facts).toMatchObject({ context: { leavesOutSecrets: true } });
+    return { result: { ok: true, data: { recording_complete: true, safe_step_count: 1 } } };
+  });
+  const paid = { ...recording, leavesOutSecrets: true };
+  const asked = { name: 'Pay', domain: 'shop.example', recording: paid };
+  expect((await post('/api/workflows/validate-recording', asked)).body).toMatchObject({ ok: true });
+});
+
 test('a name that several of the user’s own have runs none of them', async () => {
   const named = (id: string, more: object) => ({
     id,

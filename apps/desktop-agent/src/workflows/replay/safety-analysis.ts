@@ -57,7 +57,7 @@ export function createSafetyAnalysis(
 const keyName = (key = 'Enter') => (/^(Shift\+)?.$/.test(key) ? 'a letter' : key);
 
 /** What kind of control each step touches and what that is called: no selector, no site, no text that was typed. */
-function analysisFacts(goal: string, { startUrl, endUrl = '', steps }: WorkflowRecording) {
+function analysisFacts(goal: string, { startUrl, endUrl = '', steps, leavesOutSecrets }: WorkflowRecording) {
   return {
     goal,
     steps: steps.map((step, index) => ({
@@ -73,6 +73,7 @@ function analysisFacts(goal: string, { startUrl, endUrl = '', steps }: WorkflowR
       startRoute: recordedWorkflowRouteState(startUrl),
       endRoute: recordedWorkflowRouteState(endUrl),
       navigationCount: steps.filter(({ action }) => action === 'goto').length,
+      ...(leavesOutSecrets && { leavesOutSecrets }),
     },
   };
 }
