@@ -50,6 +50,7 @@ const ANSWERS_WITH = new RegExp(
   String.raw`^\s*(?:(?:sorry|oh|ah|well|maybe)[,.! ]+)?(?:(?:(?:it|that)(?:['’]s| is)|es ist|try|use|nimm|(?:(?:the|das) )?(?:wi-?fi|wlan)(?: is| ist|:)?)\s+)?${WORDS}`,
   'iu',
 );
+const WIFI_IS = /(?<!\p{L})(?:wi-?fi|wlan)(?= (?:is|ist)(?!\p{L})|:| =)/giu;
 /** What parts several answers, as in "Which door code, and which wifi key?" and "4471 and Seestern". */
 const BETWEEN = /(?:\s*[,;?\n]|\s+(?:and|und|&|\/)(?=\s))+\s*/iu;
 /** An answer with a name and a password, as "anna and biscuit", "anna.berg marzipan", "anna.k Brick42" */
@@ -131,7 +132,9 @@ function typedSecrets(message: string, threadId: string, said: readonly string[]
   const named = secretsInMessage(message);
   // "Use Helvetica12 instead" corrects a font.
   const isMeant = (secret: string) => isAsked || !isProduct(secret) || named.includes(secret);
-  const sure = [...words, ...(isAsked ? secretsInMessage(told) : sureSecretsInMessage(told)).filter(isMeant)];
+  // "The wifi is Hafenblick" may tell its name, which is needed in other tasks.
+  const surelyTold = sureSecretsInMessage(told.replace(WIFI_IS, 'place'));
+  const sure = [...words, ...(isAsked ? secretsInMessage(told) : surelyTold).filter(isMeant)];
   const alike = [...typedIn(threadId), ...said.filter((text) => ANY_MASK.test(text)).flatMap(kindsIn)];
   const following =
     isOtherAnswer || !said.some(isAboutSecret)

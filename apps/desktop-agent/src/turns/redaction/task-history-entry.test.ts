@@ -235,10 +235,10 @@ test('few digits are hidden in their own task, and elsewhere only where they are
 
 test('a word that only may be a secret is hidden in its own task, and elsewhere it is any word', () => {
   noteTypedSecrets('The secret to good bread: flour type550', 'thread-12');
-  expect([notedSecrets('thread-12'), notedSecrets('thread-8')]).toEqual([
-    expect.arrayContaining(['type550']),
-    expect.not.arrayContaining(['type550']),
-  ]);
+  noteTypedSecrets('The guest wifi is Hafenblick-2, pw Moewe55', 'thread-12');
+  expect(notedSecrets('thread-12')).toEqual(expect.arrayContaining(['type550', 'Hafenblick-2', 'Moewe55']));
+  const elsewhere = notedSecrets('thread-8').filter((one) => /type550|Hafen|Moewe/.test(one));
+  expect(elsewhere).toEqual(['Moewe55']);
 });
 
 test('a code that is changed after a restart is hidden, too', () => {
