@@ -16,6 +16,8 @@ test.each([
   ['No, that is the wrong address for him', true],
   ['No need to mention the juice in the mail', false],
   ['Forget the boots in the list for Ben', false],
+  ['Cancel the dentist for me as well', false],
+  ['Cancel that, please, he is ill', true],
 ])('"%s" stops what is under way: %s', (message, isOver) => {
   expect(callsOff(message)).toBe(isOver);
 });

@@ -27,8 +27,12 @@ export function saysPlainNo(message: string): boolean {
 const FORGET =
   /^[^\p{L}]*(?:forget(?! (?:it|that|this|about it)\b)|vergiss(?! (?:es|das)\b)|lass(?! (?:es|das)\b)|oublie[rz]?|olvida|lascia)(?!\p{L})/iu;
 
+/** "Cancel the dentist as well": an order, and not the end of the work. */
+const CANCELS_OTHER =
+  /^[^\p{L}]*(?:cancel|annule[rz]?|cancela|annulla)\s+(?!(?:it|that|this|everything|all|the (?:rest|order|e?mail|message|invitation))(?!\p{L}))\p{L}/iu;
+
 /** Whether a message calls off what is under way. "No need to mention the juice" is a wish for what follows. */
 export const callsOff = (message: string): boolean =>
   isPlainNo(message) ||
   saysPlainNo(message) ||
-  (beginsWithNo(message) && !ONLY_NO.test(message) && !FORGET.test(message));
+  (beginsWithNo(message) && !ONLY_NO.test(message) && !FORGET.test(message) && !CANCELS_OTHER.test(message));

@@ -357,13 +357,20 @@ function prepareAgain(run: WorkflowRun, stepId: string): void {
   delete run.output[stepId];
 }
 
+/** An address, a day or a number. A text is of several words, and so are several guests. */
+const isOneThing = (value: unknown) => typeof value !== 'object' && !/\s/.test(String(value));
+
+/**
+ * Changes what a step is told. A corrected address, or what the run lacked, is for all steps that use it; a text only for
+ * this one: of two mails with the same text, one may be meant.
+ */
 function changeStep(run: WorkflowRun, stepId: string, inputs: JsonRecord): void {
   const own: JsonRecord = {};
   const shared: JsonRecord = {};
   const step = run.workflow.steps.find(({ id }) => id === stepId);
   for (const [name, value] of Object.entries(inputs)) {
     const [, bound] = /^\$inputs\.(\w+)$/.exec(textOf(step?.inputs?.[name])) ?? [];
-    if (bound) shared[bound] = value;
+    if (bound && (isOneThing(value) || !run.inputs[bound])) shared[bound] = value;
     else own[name] = value;
   }
   // Its name may tell what was to be done before, and to whom.

@@ -119,6 +119,38 @@ test('a message corrects the step that waits and answers its question, and the a
   ]);
 });
 
+test.each([
+  ['another text', { text: 'Ian starts on Monday' }],
+  ['several guests', { to: ['ian@x.io', 'eva@x.io'] }],
+])(
+  'a correction of one step by %s leaves the others as they were, which use the same input',
+  async (_, change: object) => {
+    const { save, run, get, post, service } = await openTestWorkflows();
+    const steps = [1, 2].map(() => ({
+      skillId: 'invite',
+      inputs: { text: '$inputs.text', to: '$inputs.guest' },
+    }));
+    const inputs = { text: 'Welcome to us', guest: 'ada@x.io' };
+    const started = await run((await save({ name: 'Invite twice', steps })).id, inputs);
+    const details = { relationship: 'continue_pending', replaces: ['2'] };
+    const plan = { status: 'ready', effect: 'state_change', action: 'send_calendar_invite' } as const;
+    const invitation = {
+      title: 'Tea',
+      attendees: 'ada@x.io',
+      startsAt: '2030-01-01T09:00',
+      durationMinutes: 30,
+    };
+    const task = { ...invitation, text: 'Welcome to us', to: 'ada@x.io', ...change };
+    const data = conversationPlan({ ...plan, task, details, outcome: 'Invite' });
+    service.reply('planConversationTurn', { result: { ok: true, data } });
+    const messages = [{ role: 'assistant', text: 'Well?', waitingRunId: started.id }];
+    await post('/api/agent-turn', { message: 'Only the second', threadId: crypto.randomUUID(), messages });
+    const { run: now } = (await get(`/api/workflow-runs/${started.id}`)).body as { run: WorkflowRun };
+    expect(now.inputs).toEqual(inputs);
+    expect(now.workflow.steps.map((one) => one.inputs)).toMatchObject([steps[0]?.inputs, change]);
+  },
+);
+
 test('a no to one of several steps leaves that out, with what needs it, and asks anew for the others', async () => {
   const { save, run, resume, get, post, service, execute } = await openTestWorkflows();
   const create = (id: string, text: string) => ({ id, skillId: 'create', inputs: { text } });

@@ -196,7 +196,9 @@ export function createRunConversation(sources: RunConversationSources, turn: Run
     if (status !== 'needs_input' || !pending) return null;
     // It was started by its name alone.
     if (pending.type === 'workflow_inputs') {
-      const settings = { inputs: run.inputs, owner: owner() };
+      // What is there of them is of no use, and would be taken for the answer.
+      const usable = Object.entries(run.inputs).filter(([name]) => !pending.fields?.includes(name));
+      const settings = { inputs: Object.fromEntries(usable), owner: owner() };
       const inputs = await sources.workflows.collectWorkflowInputs(run.workflow, settings);
       return inputs ? { inputs } : { refused: true };
     }
