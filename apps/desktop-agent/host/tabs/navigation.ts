@@ -279,7 +279,8 @@ export function createTabNavigation(parts: {
   async function mayFollowLink(tab: Tab): Promise<boolean> {
     const { losesText } = tab;
     tab.losesText = false;
-    return !losesText || !tab.userVisible || ask(tab, LEAVE, true);
+    // The page doesn't take long: it waits for the answer.
+    return !losesText || !tab.userVisible || tab.loadState.whileAnswering(ask(tab, LEAVE, true));
   }
 
   /**

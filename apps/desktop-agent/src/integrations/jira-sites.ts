@@ -24,7 +24,8 @@ export function requestedJiraSite(
   if (membersOf(task?.source as Unread<WrittenSource>).kind === 'document') return null;
   const destination = textOf(task?.url_or_query).trim();
   // People leave out the "https://". A text with a colon is no address for that.
-  const named = jiraSiteOrigin(destination) ?? jiraSiteOrigin(`https://${destination}`);
+  const [site] = /(?<![\w.-])[\w-]+\.atlassian\.net(?![\w.-]*\w)/i.exec(destination) ?? [];
+  const named = jiraSiteOrigin(destination) ?? jiraSiteOrigin(`https://${site ?? destination}`);
   return named ?? (parseWebUrl(destination) ? null : jiraSiteOrigin(activeUrl));
 }
 

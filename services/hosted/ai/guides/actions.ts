@@ -72,7 +72,7 @@ const TOLD: Readonly<Record<GuidedAction, string>> = {
   get_chartmogul_customers: 'Read the latest ChartMogul customers.',
   get_jira_sprint_progress: `Tell what happened in the Jira sprint yesterday. ${JIRA_SITE}`,
   get_jira_engineering_performance_report: `Report on engineering over the last 30 days from Jira. ${JIRA_SITE}`,
-  jira_issue_lookup: `Tell the title, assignee and status of one Jira issue, and nothing else of it. ${input('url_or_query')}: its link when the person gives one, else its key or words from it.`,
+  jira_issue_lookup: `Tell the title, assignee and status of one Jira issue, and nothing else of it. ${input('url_or_query')}: its link when the person gives one, https://SITE/browse/KEY when they name the site, else its key or words from it.`,
   list_jira_projects: `List the Jira projects. ${JIRA_SITE}`,
   get_github_pull_request: `Read a GitHub pull request. ${input('pr')}: its link or number.`,
   run_workspace_read_command: `Run git, gh, rg, ls or pwd to read something, without shell syntax. ${input('command', 'cwd')}.`,

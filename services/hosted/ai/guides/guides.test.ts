@@ -11,7 +11,7 @@ import { leavesOut } from './addresses.ts';
 import { UnfitReply } from './guide.ts';
 import { guideFor } from './guides.ts';
 import { planningGuide } from './planner.ts';
-import { withKnownNames } from './step-inputs.ts';
+import { unreadIn, withKnownNames } from './step-inputs.ts';
 import { workflowGuides } from './workflows.ts';
 
 const signal = AbortSignal.abort();
@@ -2794,4 +2794,9 @@ test('whoever writes a document knows what day it is', () => {
     signal,
   });
   expect(guide?.show?.({ request: 'For tomorrow' })).toMatchObject({ today: new Date().toDateString() });
+});
+
+test('an issue for another site than the saved one may name that site', () => {
+  const input = { project: 'WEB', summary: 'Footer', url_or_query: 'https://globex.atlassian.net' };
+  expect(unreadIn({ action: 'create_jira_issue', input })).toEqual([]);
 });

@@ -206,7 +206,7 @@ const MEMBERS: Readonly<Record<string, readonly string[]>> = {
     'content',
   ],
   create_workspace_file: ['path', 'content', 'overwrite'],
-  create_jira_issue: ['project', 'summary', 'issueType'],
+  create_jira_issue: ['project', 'summary', 'issueType', 'url_or_query'],
 } satisfies Partial<Record<ActionId, readonly string[]>>;
 /** What says nothing that such a step could lose. */
 const OF_EVERY_STEP =

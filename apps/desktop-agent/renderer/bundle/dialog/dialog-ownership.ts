@@ -13,11 +13,7 @@ export const createDialogOwnership: OrvanDialogFeature['createOwnership'] = ({
   function isInFront(): boolean {
     if (!isActive || !owner) return isActive;
     const shown = currentDocument();
-    return (
-      shown.browserViewId === owner.browserViewId &&
-      (!owner.tabId || shown.tabId === owner.tabId) &&
-      !PLACES_WITHOUT_PAGE.has(shown.documentKind)
-    );
+    return shown.browserViewId === owner.browserViewId && !PLACES_WITHOUT_PAGE.has(shown.documentKind);
   }
 
   function sync(): void {

@@ -176,7 +176,9 @@ export function createSendInvite(tools: SendInviteTools): ExecuteAction {
     const page = there ?? (await browser.createPage(runtime, { owner: 'task' }));
     const giveUp = async () => there ?? page.close().catch(() => {});
     const { browserPageOperations, runProvidedSandboxPlan, runApprovedSandboxPlan } = tools.automation();
-    const done = await browserPageOperations.run(page, async (): Promise<TaskExecution | null> => {
+    // The turn's own lock knows that the form was opened for it, and lets the agent go on there.
+    const lock = turn.withBrowserPageLock ?? browserPageOperations.run;
+    const done = await lock(page, async (): Promise<TaskExecution | null> => {
       const kept = standing && (await holdsOwnWords(page)) ? standing : null;
       const known = kept && new Set([...kept.guests, ...kept.earlier.attendees]);
       const own = known && (await readInviteForm(page, [...known]));

@@ -59,7 +59,8 @@ export async function listJiraProjectsOnPage(
   atlassianHome: string,
   site: string | null = null,
 ): Promise<TaskExecution> {
-  if (!isAtlassianPage(page.url())) await page.goto(atlassianHome, OPENING).catch(ignore);
+  const address = site ? `${site}/jira/projects` : atlassianHome;
+  if (!isAtlassianPage(page.url())) await page.goto(address, OPENING).catch(ignore);
   if (!isAtlassianPage(page.url())) return { ...NOT_OPENED, projects: [] };
   await signInOr(page, waitForText(page, 10_000));
   if (isSignIn(page)) return { ...SIGN_IN_REQUEST, projects: [], ...(await placeOf(page)) };

@@ -38,6 +38,8 @@ export function SidebarApps() {
   const { source, mark } = useObservableStore(rowDrag);
   const [isFolded, setFolded] = useState(isAppsSectionCollapsed);
   const { space, rows } = list;
+  const spaceId = useRef('');
+  spaceId.current = space?.id ?? '';
   useEffect(() => clearRowDrag, [space?.id]);
   if (!space) return null;
 
@@ -68,7 +70,7 @@ export function SidebarApps() {
             aria-label={`Add folder to ${space.name}`}
             data-tooltip="Add folder"
             data-tooltip-always="true"
-            onClick={() => createFolder(space.id)}
+            onClick={() => createFolder(() => spaceId.current)}
           >
             <FolderPlus size={16} aria-hidden="true" />
           </button>

@@ -77,7 +77,7 @@ export function SavedAppPicker({ space, rows }: { readonly space: Space; readonl
               <Plus size={14} aria-hidden="true" />
               Add app
             </Button>
-            <Button size="compact" onClick={() => createFolder(space.id)}>
+            <Button size="compact" onClick={() => createFolder(() => space.id)}>
               <FolderPlus size={14} aria-hidden="true" />
               New folder
             </Button>

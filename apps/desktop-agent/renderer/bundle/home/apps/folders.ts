@@ -81,13 +81,16 @@ async function askName(
   return answer?.value.trim() ?? '';
 }
 
-export async function createFolder(spaceId: string): Promise<void> {
+/** Asks for a name, and adds the folder to the Space that is on screen then: a new one may just be coming. */
+export async function createFolder(activeSpaceId: () => string): Promise<void> {
   const name = await askName('Add folder', 'Add folder', {
     detail: 'Organize related apps in a folder.',
     inputPlaceholder: 'e.g., Banking or Travel',
   });
   if (name)
-    await write(() => window.OrvanApi.json('/api/app-folders', { method: 'POST', body: { spaceId, name } }));
+    await write(() =>
+      window.OrvanApi.json('/api/app-folders', { method: 'POST', body: { spaceId: activeSpaceId(), name } }),
+    );
 }
 
 function updateFolder(folder: AppFolder, body: { name?: string; collapsed?: boolean }): Promise<boolean> {
