@@ -80,9 +80,10 @@ export function create(host: Host): HostArea<Tabs> {
       listeners.tell('privatePartitionCleared', name);
     },
   });
-  function tellPerson(notice: string): void {
+  function tellPerson(notice: string, isLasting = false): void {
     const window = workspace.current;
-    if (window) events.pushToWindow(window, 'orvan-window:later-notice', notice);
+    const event = isLasting ? 'orvan-window:lasting-notice' : 'orvan-window:later-notice';
+    if (window) events.pushToWindow(window, event, notice);
   }
   const storage = () => host.credentials.secureStorage;
   const addressSecrets = createAddressSecrets({ storage });

@@ -160,7 +160,8 @@ export interface LeftPages {
 export function createLeftPages(parts: {
   readonly store: TabLookup;
   readonly storage: () => Pick<SecureStorage, 'unasked'>;
-  readonly tellPerson: (notice: string) => void;
+  /** `isLasting`: it stays until it is dismissed, as it has the only copy of a text. */
+  readonly tellPerson: (notice: string, isLasting?: boolean) => void;
 }): LeftPages {
   const { store } = parts;
   const pagesOf = new Map<string, TabPages>();
@@ -598,6 +599,7 @@ export function createLeftPages(parts: {
           lost
             ? `Another text stands on ${host} by now where you had written: “${textOf(lost)}”`
             : `A text on ${host} has changed since you wrote there. Yours was added to it: look it over before you save.`,
+          Boolean(lost),
         );
       });
     },

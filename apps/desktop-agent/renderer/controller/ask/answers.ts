@@ -5,6 +5,7 @@ import type { ProviderChoice } from '../../contracts/ask/panel.ts';
 import type { AskTask, AskTurnId, AskTurnOptions } from '../../contracts/ask/session.ts';
 import type { AnswerButtons } from '../../contracts/tasks/conversation/answer-buttons.ts';
 import type { ButtonActions, MessageAction } from '../../contracts/tasks/conversation/conversation.ts';
+import { currentSignIn } from '../../page/utilities/known-server.ts';
 import { sendPageEvent } from '../../page/utilities/page-events.ts';
 import { urlFromOpenCommand } from '../../page/workspace/page-addresses.ts';
 import { feature } from '../feature.ts';
@@ -57,9 +58,14 @@ export function wireAskAnswers(page: PageParts): void {
   }
 
   function followSignIn(button: HTMLElement): void {
-    const { authorizationUrl: url = '', authorizationMode: mode, command } = button.dataset;
-    if (isWebUrl(url))
-      pressOnce(button, () => authorization.openAuthorization(url, mode, button.textContent ?? ''));
+    const { authorizationUrl = '', authorizationMode: mode, command, provider } = button.dataset;
+    if (isWebUrl(authorizationUrl))
+      pressOnce(button, async () => {
+        const now = provider ? await currentSignIn(provider) : null;
+        if (now?.state === 'connected') return authorization.continuePageAuthorization();
+        const url = now?.authorizationUrl ?? authorizationUrl;
+        return authorization.openAuthorization(url, mode, button.textContent ?? '');
+      });
     else if (command) pressOnce(button, () => authorization.goOnAfterSignIn(command));
   }
 

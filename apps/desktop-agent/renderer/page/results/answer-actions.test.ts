@@ -139,7 +139,7 @@ test('after an answer by way of the website, the app that was missing can be con
 });
 
 test.each([
-  ['provider_authentication_required', { authorizationUrl: 'https://a.example/' }],
+  ['provider_authentication_required', { authorizationUrl: 'https://a.example/', provider: 'Atlassian' }],
   ['provider_login_required', { authorizationUrl: 'https://a.example/' }],
   ['browser_login_required', { command: 'open https://a.example/' }],
 ] as const)(

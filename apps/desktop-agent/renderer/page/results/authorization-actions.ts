@@ -81,7 +81,7 @@ export function authorizationRecoveryActions(
   const label = isCalendar ? 'Choose account & authorize' : `${isOnPage ? 'Sign in to' : verb} ${service}`;
   const first =
     authorization && atGoogle.length === 0
-      ? authorizationAction(label, authorization, execution, openCommand)
+      ? authorizationAction(label, { ...authorization, service }, execution, openCommand)
       : connectGoogleAction(asksToReadCalendar(execution) ? CONNECT_CALENDAR : label, atGoogle);
   const done = { label: isOnPage ? 'I’ve signed in' : 'I’ve authorized', ...goOn };
   return command ? [first, done] : [first];
@@ -89,7 +89,7 @@ export function authorizationRecoveryActions(
 
 function authorizationAction(
   label: string,
-  { mode, url }: NonNullable<AuthorizationRecovery['authorization']>,
+  { mode, url, service }: NonNullable<AuthorizationRecovery['authorization']> & { readonly service: string },
   execution: TaskResult['execution'],
   openCommand: (target: string) => string,
 ): MessageAction {
@@ -97,8 +97,8 @@ function authorizationAction(
   // In the task's own tab a sign-in to an app would take the task's place, and end without a way back.
   if (mode === 'external' || wanted === 'browser' || isAppSignIn(execution)) {
     const authorizationMode = wanted === 'external' || wanted === 'browser' ? wanted : undefined;
-    const provider = isAppSignIn(execution) ? execution?.loginService : undefined;
-    return { label, primary: true, authorizationUrl: url, authorizationMode, ...(provider && { provider }) };
+    const app = isAppSignIn(execution) && { provider: service };
+    return { label, primary: true, authorizationUrl: url, authorizationMode, ...app };
   }
   return { label, primary: true, command: openCommand(url), browserMode: 'inspect' };
 }

@@ -8,6 +8,7 @@ export function actionAttributes(action: MessageAction, messageId: string) {
     'data-continuation': action.continuation || undefined,
     'data-authorization-url': action.authorizationUrl || undefined,
     'data-authorization-mode': action.authorizationMode || undefined,
+    'data-provider': textOf(action.provider) || undefined,
     'data-browser-mode': action.browserMode || undefined,
     'data-permission': encodedPermission(action) || undefined,
     'data-file-path': textOf(action.filePath) || undefined,
