@@ -109,6 +109,22 @@ test('a step that was confirmed before the process ended is told as done, and is
   });
 });
 
+test('a step that ended as it should says nothing about the steps that its task still goes on with', async () => {
+  const proposals = start();
+  const steps = [
+    { id: 'mail' },
+    { id: 'file', capability: 'create_workspace_file', input: { path: 'a.txt' } },
+  ];
+  const pendingStep = { id: 'mail' };
+  const taskPlanContinuation = parsePlannedTask({ taskPlan: { steps }, outputs: {}, pendingStep });
+  const step = testStep('Mail Bob', { plans: { taskPlanContinuation } });
+  const { approvalToken } = (await proposals.propose(step)).standing;
+  await proposals.take(approvalToken);
+  await proposals.confirm(approvalToken, { message: 'Done: Mail Bob.', rest: 'The rest was not done.' });
+  await proposals.finish(approvalToken, 'done');
+  expect(await proposals.standing(approvalToken)).toMatchObject({ state: 'done', note: 'Approved.' });
+});
+
 test('the next step of a task that nobody was shown before the process ended is told as not done, and waits no more', async () => {
   const before = start();
   const steps = [

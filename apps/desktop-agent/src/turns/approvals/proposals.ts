@@ -434,13 +434,13 @@ export function createProposals(options: ProposalsOptions): Proposals {
    * only one does.
    */
   function enter(proposal: Proposal, state: keyof typeof COMES_AFTER): boolean {
-    const { standing, step } = proposal;
+    const { standing, step, confirmed, rest } = proposal;
     if (standing.state !== COMES_AFTER[state]) return false;
     const settledAt = state === 'runs' ? null : timestamp();
     const { hasEarlierSteps, subject } = standing;
     const told = { step, hasEarlierSteps, isOneOfSeveral: isOneOfSeveral(proposal) };
-    const note = proposalNote(state, { ...told, where: subject.where, rest: proposal.rest });
-    const brokenOff = state === 'done' && [proposal.confirmed, proposal.rest].filter(Boolean).join('\n\n');
+    const note = proposalNote(state, { ...told, where: subject.where, rest });
+    const brokenOff = state === 'done' && confirmed && [confirmed, rest].filter(Boolean).join('\n\n');
     proposal.standing = { ...standing, state, settledAt, note: brokenOff || note };
     proposal.step = null;
     delete proposal.confirmed;
