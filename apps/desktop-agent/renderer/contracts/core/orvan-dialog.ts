@@ -149,7 +149,6 @@ export interface DialogDraft {
 /** The page that a question belongs to. */
 export interface DialogOwner {
   readonly browserViewId?: string;
-  readonly tabId?: string;
 }
 
 export interface OwnedDocument extends DialogOwner {

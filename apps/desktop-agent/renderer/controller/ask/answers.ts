@@ -61,9 +61,8 @@ export function wireAskAnswers(page: PageParts): void {
     const { authorizationUrl = '', authorizationMode: mode, command, provider } = button.dataset;
     if (isWebUrl(authorizationUrl))
       pressOnce(button, async () => {
-        const now = provider ? await currentSignIn(provider) : null;
-        if (now?.state === 'connected') return authorization.continuePageAuthorization();
-        const url = now?.authorizationUrl ?? authorizationUrl;
+        const url = await currentSignIn(provider, authorizationUrl);
+        if (url === null) return authorization.continuePageAuthorization();
         return authorization.openAuthorization(url, mode, button.textContent ?? '');
       });
     else if (command) pressOnce(button, () => authorization.goOnAfterSignIn(command));

@@ -20,7 +20,6 @@ export function createDialogs({ stores: { browser, workspace }, lifetime }: Page
   const ownership = dialog.createOwnership({
     currentDocument: () => ({
       browserViewId: browser.snapshot().activeBrowserViewId ?? undefined,
-      tabId: workspace.snapshot().selectedTabId,
       documentKind: workspace.snapshot().selectedTabDocumentKind,
     }),
     onVisibility: dialog.setVisible,

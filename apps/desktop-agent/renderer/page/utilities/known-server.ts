@@ -9,9 +9,14 @@ export async function knownServer(name: string): Promise<ServerKey | null> {
   return reconnect?.kind === 'mcp' ? { origin: reconnect.origin, serverId: reconnect.serverId } : null;
 }
 
-/** How the sign-in to such an app stands: the app may be connected by now, or the link of an earlier one be too old. */
-export async function currentSignIn(name: string) {
-  const body = await knownServer(name);
+/**
+ * The link that signs in to such an app now, as the one that an answer was given with may be too old. Null when the app is
+ * connected by now.
+ */
+export async function currentSignIn(name: string | undefined, givenUrl: string): Promise<string | null> {
+  const body = name ? await knownServer(name) : null;
+  if (!body) return givenUrl;
   const path = '/api/mcp/connections/continue-authorization';
-  return body && window.OrvanApi.json(path, { method: 'POST', body }).catch(() => null);
+  const now = await window.OrvanApi.json(path, { method: 'POST', body }).catch(() => null);
+  return now?.state === 'connected' ? null : (now?.authorizationUrl ?? givenUrl);
 }

@@ -127,7 +127,7 @@ export async function attachApprovalChallenge(
 }
 
 /**
- * A step in words, for whoever judges a spoken reply to it: with whom it is for and all that it sends, as "Yes, at five" is
+ * A step in words, for whoever judges a spoken reply to it: whom it is for and all that it sends, as "Yes, at five" is
  * no yes to a letter that says four.
  */
 function toldAloud(

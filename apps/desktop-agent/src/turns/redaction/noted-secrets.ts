@@ -50,6 +50,7 @@ const ANSWERS_WITH = new RegExp(
   String.raw`^\s*(?:(?:sorry|oh|ah|well|maybe)[,.! ]+)?(?:(?:(?:it|that)(?:['’]s| is)|es ist|try|use|nimm|(?:(?:the|das) )?(?:wi-?fi|wlan)(?: is| ist|:)?)\s+)?${WORDS}`,
   'iu',
 );
+/** "The wifi is", which may lead to its name as well as to its password. */
 const WIFI_IS = /(?<!\p{L})(?:wi-?fi|wlan)(?= (?:is|ist)(?!\p{L})|:| =)/giu;
 /** What parts several answers, as in "Which door code, and which wifi key?" and "4471 and Seestern". */
 const BETWEEN = /(?:\s*[,;?\n]|\s+(?:and|und|&|\/)(?=\s))+\s*/iu;

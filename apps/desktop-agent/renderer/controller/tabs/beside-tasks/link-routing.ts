@@ -83,9 +83,8 @@ async function openAuthorization(
   page: PageParts,
   { authorizationUrl = '', authorizationMode: mode, provider }: DOMStringMap,
 ) {
-  const now = provider ? await currentSignIn(provider) : null;
-  if (now?.state === 'connected') return continueTask(page, { continuation: 'login_complete' });
-  const url = now?.authorizationUrl ?? authorizationUrl;
+  const url = await currentSignIn(provider, authorizationUrl);
+  if (url === null) return continueTask(page, { continuation: 'login_complete' });
   if (!isWebUrl(url)) return;
   if (!isOneOf(mode, ['external', 'browser'] as const)) return page.browser.openExternalAuthorizationUrl(url);
   return page.browser.openLoginForExecution({ url, authorizationMode: mode }, 'Authorization');

@@ -92,13 +92,11 @@ export function createSignIn(page: PageParts): SignIn {
     if (key === lastContinuation) return;
     isContinuing = true;
     // To go on would load the page anew under their hands, and "/verify" or "/konto" tells nothing.
-    const isOver = !(await asksToSignIn()) && stillWaits();
-    isContinuing = false;
-    if (!isOver) return;
-    lastContinuation = key;
-    isContinuing = true;
-    const command = currentTaskCommand || 'Continue the current task';
-    await page.turns.runAgentTurn(command, loginContinuationOptions()).catch(reportError);
+    if (!(await asksToSignIn()) && stillWaits()) {
+      lastContinuation = key;
+      const command = currentTaskCommand || 'Continue the current task';
+      await page.turns.runAgentTurn(command, loginContinuationOptions()).catch(reportError);
+    }
     isContinuing = false;
   }
 
