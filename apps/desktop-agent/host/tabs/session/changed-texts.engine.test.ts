@@ -61,15 +61,13 @@ test('what was added to a text is there again, beside what somebody else has mad
   await view.press({ key: 'End' });
   const shown = () => view.evaluate('[...document.querySelectorAll("textarea")].map(({ value }) => value)');
   await expect.poll(shown).toEqual(TEXTS.map(([, , , both]) => both));
-  const told = () => stage.pushed(window, 'laterNotice');
   await expect
-    .poll(told)
-    .toEqual([
-      expect.stringContaining('Yours was added'),
-      expect.stringContaining('Yours was added'),
-      expect.stringContaining('and two eggs'),
-      expect.stringContaining('and new shelves'),
-    ]);
+    .poll(() => stage.pushed(window, 'laterNotice'))
+    .toEqual([expect.stringContaining('Yours was added'), expect.stringContaining('Yours was added')]);
+  // What found no place is nowhere else: its notice stays until the person closes it.
+  await expect
+    .poll(() => stage.pushed(window, 'lastingNotice'))
+    .toEqual([expect.stringContaining('and two eggs'), expect.stringContaining('and new shelves')]);
 });
 
 test('a word that was corrected stands in its own place also where its editor gets it back out of sight', async () => {

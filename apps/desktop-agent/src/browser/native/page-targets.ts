@@ -102,25 +102,35 @@ export async function awaitExpectedPage(
   timeoutMs = ANSWERS_WITHIN_MS,
 ): Promise<string> {
   if (showsAddress(page, url)) return url;
-  const coming = Promise.withResolvers<boolean>();
-  const onNavigated = (frame: Frame) => frame === page.mainFrame() && coming.resolve(true);
-  // Then it was there already, and is another one.
-  const onOver = () => coming.resolve(false);
-  page.on('framenavigated', onNavigated).on('load', onOver).on('close', onOver);
+  let hasCome = false;
+  const coming = Promise.withResolvers<void>();
+  const onNavigated = (frame: Frame) => {
+    if (frame !== page.mainFrame()) return;
+    hasCome = true;
+    coming.resolve();
+  };
+  page.on('framenavigated', onNavigated);
   try {
-    const question = { pageId: tabId, targetIds: [] };
-    const asking = hostOf(page)?.request('orvan-browser:resolve-page-target', question, TASK_PAGE_TIMEOUT_MS);
-    const isLoading = (await asking?.catch(() => null))?.loading === true;
-    const hasCome = isLoading && (await readBrowserContext(() => coming.promise, { timeoutMs, signal }));
-    if (hasCome === null) {
-      const message = 'The page in this tab is still loading. Retry your request once it is there.';
-      throw codedError('BROWSER_TARGET_NOT_READY', message, { retryable: true });
+    const until = Date.now() + timeoutMs;
+    // Asked again and again, as a page that was there already tells nobody when it has all its parts.
+    while (!hasCome && (await isLoading(page, tabId))) {
+      if (Date.now() >= until) {
+        const message = 'The page in this tab is still loading. Retry your request once it is there.';
+        throw codedError('BROWSER_TARGET_NOT_READY', message, { retryable: true });
+      }
+      await readBrowserContext(() => coming.promise, { timeoutMs: 200, signal });
     }
     const [host, asked] = [page.url(), url].map((address) => URL.parse(address)?.hostname ?? '');
     return hasCome && isSameSite(host!, asked!) ? page.url() : url;
   } finally {
-    page.off('framenavigated', onNavigated).off('load', onOver).off('close', onOver);
+    page.off('framenavigated', onNavigated);
   }
+}
+
+async function isLoading(page: Page, tabId: string): Promise<boolean> {
+  const question = { pageId: tabId, targetIds: [] };
+  const asking = hostOf(page)?.request('orvan-browser:resolve-page-target', question, TASK_PAGE_TIMEOUT_MS);
+  return (await asking?.catch(() => null))?.loading === true;
 }
 
 /** Of these pages the one that was opened for the task. The host remembers it when a runtime ends. */
