@@ -22,8 +22,9 @@ test.each([
 ])('of %j others learn %j', (text, told) => expect(withoutCredentials(text)).toBe(told));
 
 test.each([
-  ['admin:secret@nas/my photos', 'nas/my photos'],
-  ['https://me:secret@nas/my photos', 'https://nas/my photos'],
+  ['mongodb://ada:secret@db.local/x - write this down', 'mongodb://ada:secret@db.local/x - write this down'],
+  ['admin:secret@nas/my photos', 'admin:secret@nas/my photos'],
+  ['https://me:sec/ret@nas/my photos', 'https://nas/my photos'],
   ['to:ann@example.com say hello', 'to:ann@example.com say hello'],
   ['todo:write to ann@example.com', 'todo:write to ann@example.com'],
 ])('of the message %j the agent gets %j', (text, told) => expect(withoutSignIn(text)).toBe(told));

@@ -1,4 +1,5 @@
 // The names and passwords that people type or paste with an address. Nobody but the site may get them.
+import { maskMessage } from '#shared/secrets/typed-secrets.ts';
 
 /** Behind a scheme; the password may have blanks. After a port comes the rest of a sentence. */
 const AFTER_SCHEME =
@@ -29,12 +30,18 @@ export function withoutCredentials(text: string): string {
     .replace(IN_SENTENCE, '$1');
 }
 
+/** A login as addresses have it. One with blanks or slashes in its password is hidden in part at best. */
+const IS_PLAIN = /^(?:[a-z][a-z0-9+.-]*:\/\/)?[^\s/?#@:]+:[^\s/?#@]+@$/i;
+
 /**
- * A message without the logins in its addresses. It keeps all its words: "todo:write to ann@example.com" begins with
- * none.
+ * A message without the login that it begins with, if that would reach a model. What is hidden there as any other password
+ * stays, as a task may need it: "mongodb://ada:secret@db/orders, write this into a file". All its words stay, too:
+ * "todo:write to ann@example.com" begins with no login.
  */
 export function withoutSignIn(message: string): string {
+  const masked = maskMessage(message);
+  const isHidden = (login: string) => IS_PLAIN.test(login) && !masked.startsWith(login);
   return message
-    .replace(BEFORE_WHOLE_ADDRESS, '$1')
-    .replace(BEFORE_ADDRESS, (login) => (/\s/.test(login) ? login : ''));
+    .replace(BEFORE_WHOLE_ADDRESS, (login, scheme) => (isHidden(login) ? login : scheme))
+    .replace(BEFORE_ADDRESS, (login) => (/\s/.test(login) || isHidden(login) ? login : ''));
 }
