@@ -2432,6 +2432,7 @@ test.each<[string, JsonRecord, string, string]>([
   ['delete the milk note, the plants stay', { number: 1 }, 'The milk note is gone. The plants stay.', ''],
   ['delete notes 1008 and 100816', { number: 1008 }, 'Notes 1008 and 100816 are gone.', '100816'],
   ['add eggs in Jottings', { text: 'eggs' }, 'I added eggs in Jottings.', ''],
+  ['add eggs in Jot Tings', { text: 'eggs' }, 'I added eggs in Jot Tings.', ''],
   ['put eggs on the fridge', { text: 'eggs' }, '“eggs” is on the fridge.', ''],
   ['add eggs, then show me the logo', { text: 'eggs' }, 'I added eggs. Here is the logo.', ''],
   ['add eggs for 5 euros', { text: 'eggs, 5 €' }, 'I added eggs for 5 euros.', ''],

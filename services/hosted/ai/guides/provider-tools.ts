@@ -329,12 +329,15 @@ function toldButNotDone(answer: string, facts: AnyFacts): string[] {
   const changes = calls.filter(hasChanged);
   if (changes.length === 0 || effect === 'read') return [];
   const told = answer.split(/(?<=[.!?])\s+|\n+/).filter((sentence) => !TELLS_NOT.test(sentence));
-  const asked = tellingWords(
-    [request, outcome, membersOf(context).userRequest]
-      // What other steps have found is no wish.
-      .map((wish) => textOf(wish).split(GIVEN_BY_STEPS, 1)[0])
-      .join('\n'),
-  ).difference(tellingWords(textOf(provider)));
+  const wishes = [request, outcome, membersOf(context).userRequest]
+    // What other steps have found is no wish.
+    .map((wish) => textOf(wish).split(GIVEN_BY_STEPS, 1)[0])
+    .join('\n');
+  // People write an app's name as they like: "Acme Notes" is Acmenotes.
+  const app = textOf(provider)
+    .toLowerCase()
+    .replace(/[^\p{L}\p{N}]+/gu, '');
+  const asked = new Set([...tellingWords(wishes)].filter((word) => !app.includes(word)));
   const said = COUNTS.test(told.join('\n')) ? asked : tellingWords(told.join('\n')).intersection(asked);
   // "On the fridge" may be what the tool says of itself. What else was read proves nothing: it may be what should be gone.
   const called = calls.map(toolNameOf);
