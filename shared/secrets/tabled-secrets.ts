@@ -208,13 +208,27 @@ const USER = /^(?=\p{Ll})(?:[\p{L}\d]+[._][\p{L}\d._]+|\p{L}{2,}\d+|admin|root)$
 const JOINED = /\p{Ll}\p{Lu}|\p{Ll}\d+\p{L}{2}|[\p{L}\d][!#$%&*+=?§]/u;
 const LONGEST_ROW = 160;
 
+/** "Here are my logins, make a table of them:" */
+const NAMES_LOGINS =
+  /(?<!\p{L})(?:logins|log-?in (?:data|details)|credentials|zugänge|zugangsdaten|anmeldedaten|(?:my|our|these|meine|unsere|diese) (?:accounts|konten))(?!\p{L})/iu;
+/** A line below it: "Bank: ada / Kettle-2024", "Bank - ada - Kettle-2024", "Bank ada Kettle-2024" */
+const LISTED_LOGIN =
+  /^[ \t|*•-]*\p{L}[^\d\n:/|\t]{1,30}?(?:[ \t]*[:|\t][ \t]*|[ \t]+(?:[-–—/][ \t]+)?)[^\s,;:/|]+(?:[ \t]*[,;/|\t][ \t]*|[ \t]+(?:[-–—][ \t]+)?)(?<password>[^\s,;/|]+?)[ \t|.]*$/u;
+/** "May-2024" */
+const MONTH = /^(?:jan|feb|mar|mär|apr|may|mai|jun|jul|aug|sep|o[ck]t|nov|de[cz])\p{L}*[-/.]?\d{2,4}$/iu;
+
 /** "Ebay | ada_k | Kettle25": what is noted of a login where nothing calls the last cell a password. */
 function maskLoginRows(text: string, mask: Mask): string {
   let isOther = false;
+  let isBelowLogins = false;
   let above: readonly string[] = [];
   return text
     .split('\n')
     .map((line) => {
+      const { password: listed = '' } = (isBelowLogins && LISTED_LOGIN.exec(line)?.groups) || {};
+      isBelowLogins =
+        line.length <= LONGEST_ROW && (NAMES_LOGINS.test(line) || (isBelowLogins && /\S/.test(line)));
+      if (looksChosen(listed) && !MONTH.test(listed)) return replaceLast(line, listed, mask);
       const row = line.length <= LONGEST_ROW ? line.replace(/^[\s|*•-]+|[\s|]+$/g, '') : '';
       const cells = row.split(BETWEEN_CELLS);
       const [service = '', user = '', password = '', ...more] = cells;
@@ -234,8 +248,12 @@ function maskLoginRows(text: string, mask: Mask): string {
         (USER.test(user)
           ? /\d\d/.test(password) || JOINED.test(password)
           : /^\p{Ll}{3,}$/u.test(user) && !/[,;]/.test(row) && JOINED.test(password));
-      const at = line.lastIndexOf(password);
-      return isLogin ? line.slice(0, at) + mask(password) + line.slice(at + password.length) : line;
+      return isLogin ? replaceLast(line, password, mask) : line;
     })
     .join('\n');
+}
+
+function replaceLast(line: string, word: string, mask: Mask): string {
+  const at = line.lastIndexOf(word);
+  return line.slice(0, at) + mask(word) + line.slice(at + word.length);
 }
