@@ -5,6 +5,7 @@ import { maskMadeInText } from './made-secrets.ts';
 import { maskMany } from './many-secrets.ts';
 import { maskLists, maskNamed, maskSearched } from './named-secrets.ts';
 import { maskPlainWords } from './plain-secrets.ts';
+import { maskRandomKeys } from './random-keys.ts';
 import { ON_BACK, TOKEN_PARAMETER } from './secret-names.ts';
 import { isRemark, looksChosen, looksSecret } from './secret-words.ts';
 import { maskSpoken, maskSurelySpoken, maskToldOfLocks } from './spoken-secrets.ts';
@@ -75,7 +76,7 @@ function takeSecrets(text: string, findOthers: FindSecrets, found: (secret: stri
     .replace(BELOW_ADDRESS, (whole, address, word) =>
       /[a-z]/.test(word) && looksSecret(word) ? address + mask(word) : whole,
     );
-  return [maskMany, maskWholeWords, maskTables, maskLists, maskPlainWords, findOthers].reduce(
+  return [maskMany, maskWholeWords, maskTables, maskRandomKeys, maskLists, maskPlainWords, findOthers].reduce(
     (left, take) => take(left, mask),
     withoutShapes,
   );
