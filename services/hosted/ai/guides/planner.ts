@@ -169,8 +169,9 @@ export function planningGuide(question: OperationQuestion): OperationGuide<'plan
       ...(listOf(facts.mcpConnections).length > 0 ? IN_APPS.filter(isPossible) : []),
       ...(isOneOfSeveral(facts) ? OF_SEVERAL.filter(isPossible) : []),
     ],
-    show: ({ actionCatalog: _, threadId: _thread, savedApps, ...shown }) => ({
+    show: ({ actionCatalog: _, threadId: _thread, savedApps, mcpConnections, ...shown }) => ({
       ...withWaitingList(shown),
+      mcpConnections: listOf(mcpConnections).map(withBriefTools),
       // Those that come with the application were saved by nobody, and have actions of their own.
       savedApps: listOf(savedApps).filter((app) => membersOf(app).source !== 'built_in_workflow'),
     }),
@@ -184,6 +185,25 @@ export function planningGuide(question: OperationQuestion): OperationGuide<'plan
     },
     finish: (plan) => finishPlan(plan, facts, actions, question.personalAgentProfile),
   });
+}
+
+const TOOL_CHARS = 100;
+
+/**
+ * A connected app with a line for each tool and no more than the beginning of what its maker says of it. Some have dozens,
+ * which would fill a small context at every question. One text can also be shortened to the tools that are meant.
+ */
+function withBriefTools(app: unknown): JsonRecord {
+  const { tools, ...others }: JsonRecord = membersOf(app);
+  const lines = listOf(tools).map((tool) => {
+    const { name, description }: JsonRecord = membersOf(tool);
+    const [about = ''] = textOf(description)
+      .trim()
+      .split(/(?<=[.!?])\s|\n/, 1);
+    const brief = about.length > TOOL_CHARS ? `${about.slice(0, TOOL_CHARS).toWellFormed()}…` : about;
+    return `${textOf(name)}${brief && `: ${brief}`}`;
+  });
+  return { ...others, tools: lines.join('\n') };
 }
 
 function hasJiraApp({ mcpConnections }: Facts): boolean {

@@ -126,7 +126,7 @@ export const providerToolGuides = {
     ],
     show: showFacts,
     orders: ['request', 'goal', 'userRequest'],
-    keepWhole: ['tools', 'proposedCall'],
+    keepWhole: ['proposedCall'],
     mayQuote: true,
     finish: (written, facts) =>
       written.tool
@@ -178,7 +178,7 @@ export const providerToolGuides = {
     ],
     show: showFacts,
     orders: ['request', 'goal', 'userRequest'],
-    keepWhole: ['tools', 'feedback', 'proposedCall'],
+    keepWhole: ['feedback', 'proposedCall'],
     mayQuote: true,
     withoutJson: answerInWords,
     finish({ tool, message: said, isSure, ...step }: Step, facts) {

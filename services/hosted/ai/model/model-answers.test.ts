@@ -5,7 +5,8 @@ import type { AIOperation } from '#shared/ai/operations.ts';
 import { asBeginning, withShown } from '#shared/ai/told-words.ts';
 import { type JsonRecord, membersOf } from '#shared/checks.ts';
 import { TOLD_AS } from '#shared/turns/proposal.ts';
-import { createChatModel, type ModelSettings } from './chat-model.ts';
+import { ACTION_GUIDES } from '../guides/actions.ts';
+import { createChatModel, type ModelSettings, tokensIn } from './chat-model.ts';
 import { answerWithModel } from './model-answers.ts';
 import { type Behaviour, type ModelReply, refuses, says, sendPiece, startTestModel } from './test-model.ts';
 
@@ -591,6 +592,23 @@ test.each<[string, Behaviour, Partial<ModelSettings>, number]>([
   const soFar = asked.length;
   await ask('answerAskPageWithAI', facts);
   expect(asked).toHaveLength(soFar + 1);
+});
+
+test('connected apps with dozens of tools leave a small context room for a plan', async () => {
+  const { ask, asked } = await openModel([{ steps: [{ action: 'direct_answer' }] }], { contextTokens: 8192 });
+  const description = `Manages this. ${'Takes filters and returns all fields of each record. '.repeat(6)}`;
+  const tools = [...Array(60).keys()].map((number) => ({ name: `tool_${number}`, description }));
+  const loan = { name: 'reserve_book', description: 'Reserves a book for the member.' };
+  const mcpConnections = ['Library', 'Archive'].map((label) => ({ label, tools: [...tools, loan] }));
+  const actionCatalog = [...ACTION_GUIDES.keys()].map((action) => ({ action }));
+  await ask('planConversationTurn', {
+    message: 'Reserve the book Night Trains',
+    actionCatalog,
+    mcpConnections,
+  });
+  expect(asked).toHaveLength(1);
+  expect(tokensIn(asked[0]?.messages ?? [])).toBeLessThan(0.8 * 8192);
+  expect(JSON.stringify(asked)).toContain(loan.name);
 });
 
 const short = { visibleText: 'Three lamps.' };

@@ -104,3 +104,15 @@ test('both parts of a question are looked up in what is cut away', () => {
   const shorter = guide && shorten(gatherMaterial(guide, facts, undefined), 0.4);
   expect(JSON.stringify(shorter?.facts)).toMatch(/new boat.*Olga Brandt/s);
 });
+
+test('of the tools of an app goes what is said of them before any of them does', () => {
+  const description = `Works with these records. ${'It returns all their fields and links. '.repeat(8)}`;
+  const inputSchema = { properties: { id: { type: 'string' } }, required: ['id'] };
+  const names = Array.from({ length: 40 }, (_, number) => `tool_${number}`);
+  const facts = { request: 'Remind Kim', tools: names.map((name) => ({ name, description, inputSchema })) };
+  const guide = guideFor({ operation: 'selectProviderToolStepWithAI', facts, signal: AbortSignal.abort() });
+  const shorter = guide && shorten(gatherMaterial(guide, facts, undefined));
+  const told = String(shorter?.facts.tools);
+  expect(names.filter((name) => !told.includes(`- ${name} {id}: Works with`))).toEqual([]);
+  expect(told.length).toBeLessThan(40 * 160);
+});

@@ -12,6 +12,8 @@ const HISTORIES = [...CONVERSATIONS, 'transcript', 'journal', 'done', 'observati
 const LAST_MESSAGES = 4;
 /** What the model has just asked for. */
 const JUST_READ = 'lastToolResult';
+/** What a connected app can do, a line for each tool. */
+const TOOLS = 'tools';
 /** Texts of a page, and the member beside each that says whether it is all of the page. */
 const PAGE_TEXTS: Readonly<Record<string, string>> = {
   snapshot: 'snapshotTruncated',
@@ -21,9 +23,10 @@ const SHORTEST_CUT = 500;
 const MOST_QUOTED = 8;
 
 /**
- * About this share of the material, for a model whose context is too small. First goes what stands there twice. Then
- * histories lose their older part, long texts their end, except the passages that speak of what the person wants, and last
- * of all what the model has just looked up. What they want stays whole. Null when there is nothing left to take away.
+ * About this share of the material, for a model whose context is too small. First goes what stands there twice, and most of
+ * what an app says of its tools. Then histories lose their older part, long texts their end, except the passages that speak
+ * of what the person wants, and last of all what the model has just looked up, and tools that seem not to be meant. What
+ * they want stays whole. Null when there is nothing left to take away.
  */
 export function shorten(material: Material, share = 0.5): Material | null {
   const { guide, facts } = material;
@@ -32,7 +35,9 @@ export function shorten(material: Material, share = 0.5): Material | null {
   const wanted = orders.map((name) => (typeof facts[name] === 'string' ? facts[name] : '')).join('\n');
   const ways = [
     () => withoutRepeats(facts),
-    () => shortenMembers(facts, [...orders, JUST_READ]),
+    () => (keepWhole.includes(TOOLS) ? facts : withBriefTools(facts)),
+    () => shortenMembers(facts, [...orders, TOOLS, JUST_READ]),
+    () => shortenMembers(facts, [...orders, TOOLS]),
     () => shortenMembers(facts, orders),
   ];
   const lengthOf = (value: unknown) => JSON.stringify(value).length;
@@ -137,6 +142,12 @@ function withoutDetails(snapshot: string, room: number): string {
     '',
   );
 }
+
+/** Only the beginning of what an app says of each tool: the one that is needed must not go. */
+const withBriefTools = (facts: JsonRecord): JsonRecord =>
+  typeof facts.tools === 'string'
+    ? { ...facts, tools: facts.tools.replace(/^(- .*\}: .{80}).{20,}$/gm, '$1…') }
+    : facts;
 
 const QUOTED = '[From the rest, which is too long to show:]';
 const LEFT_OUT = '[The rest is left out: it is too long.]';
