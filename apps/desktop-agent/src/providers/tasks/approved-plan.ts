@@ -126,7 +126,10 @@ async function withoutConnection(
     const connection = directory.withReviewedProviderCapabilities(
       directory.withReviewedProviderConfiguration(error.current),
     );
-    return executeProviderPlan(tools, { ...plan, connection }, context);
+    const { execution, ...outcome } = await executeProviderPlan(tools, { ...plan, connection }, context);
+    if (execution.reason !== 'permission_required') return { execution, ...outcome };
+    const why = `${providerDisplayLabel(connection)} was connected again, perhaps with another account, so this has not been done yet.`;
+    return { ...outcome, execution: { ...execution, message: `${why} ${execution.message ?? ''}`.trim() } };
   }
   return { execution: providerDisconnectedExecution(plan.connection) };
 }

@@ -75,9 +75,10 @@ export async function executeApprovalContinuation(
 }
 
 function withReasonToAskAgain(execution: TaskExecution, { plans }: ProposedStep): TaskExecution {
-  const { reason, calendarApiPlan, gmailApiPlan } = execution;
-  // What could not be sent for now is still what was approved.
+  const { reason, calendarApiPlan, gmailApiPlan, providerPlan } = execution;
+  // What could not be sent for now is still what was approved. A connected app's step says itself why it is asked again.
   const isUnchanged =
+    providerPlan ||
     (calendarApiPlan && calendarApiPlan === plans.calendarApiPlan) ||
     (gmailApiPlan && gmailApiPlan === plans.gmailApiPlan);
   if (reason !== 'permission_required' || isUnchanged) return execution;

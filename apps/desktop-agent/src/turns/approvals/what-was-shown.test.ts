@@ -545,6 +545,29 @@ test('the next step in an app knows the conversation, and takes nothing back of 
   expect(server.calls).toHaveLength(1);
 });
 
+test('a step in an app that was connected again meanwhile is asked for once more, and says why', async () => {
+  const runtime = await openTestGoogle();
+  const { providers, internet, service, approve, turn } = runtime;
+  const server = serveMcp(internet);
+  await providers.sites.connectDirect(server.endpoint);
+  service.reply('selectProviderToolStepWithAI', ({ facts }) => {
+    const isWritten = listOf(membersOf(facts).transcript).length > 0;
+    return { result: { ok: true, ...(isWritten ? done() : call('add_note', { text: 'Tea' })) } };
+  });
+  const shown = await turn({
+    action: 'sandboxed_browser_steps',
+    service: 'mcp.example.com',
+    task: { url_or_query: 'https://mcp.example.com/' },
+  });
+  await providers.sites.connectDirect(server.endpoint);
+  const again = await approve(shown);
+  expect(server.calls).toEqual([]);
+  expect(again.message).toMatch(/^\S+ was connected again, .*Nothing has changed yet\.$/);
+  expect(JSON.stringify(again)).not.toContain('no longer exactly');
+  await approve(again);
+  expect(server.calls).toMatchObject([{ arguments: { text: 'Tea' } }]);
+});
+
 test.for([false, true])(
   'who changes a part of a proposal keeps the rest (of several steps: %s)',
   async (isLong) => {
