@@ -53,10 +53,11 @@ function sanitizeTool(tool: unknown): ProviderToolDescriptor {
 function sanitizeSchema(schema: unknown): JsonRecord {
   const text = isRecord(schema) ? JSON.stringify(schema) : '';
   if (!text || text.length > LONGEST_SCHEMA) return { type: 'object', properties: {} };
-  // Some languages write an empty table as an empty list.
-  return JSON.parse(text, (key, value) =>
-    isOneOf(key, ['properties', '$defs', 'definitions']) && isEmptyList(value) ? {} : value,
-  );
+  return JSON.parse(text, (key, value) => {
+    // Some languages write an empty table as an empty list, and others what isn't there as null.
+    if (isOneOf(key, ['properties', '$defs', 'definitions']) && isEmptyList(value)) return {};
+    return value === null && !isOneOf(key, ['default', 'const']) && !/^\d+$/.test(key) ? undefined : value;
+  });
 }
 
 const isEmptyList = (value: unknown) => Array.isArray(value) && value.length === 0;

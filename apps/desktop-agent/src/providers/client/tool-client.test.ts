@@ -580,9 +580,12 @@ test('what a server says is held to its limits', () => {
   const open = { type: 'object', properties: {} };
   expect(tools).toHaveLength(500);
   expect(tools[0]).toMatchObject({ name: 'n'.repeat(160), inputSchema: open, outputSchema: open });
-  const written = { type: 'object', properties: [], required: [] };
-  expect(sanitizeTools([{ name: 'list', inputSchema: written }])[0]?.inputSchema).toEqual({
-    ...open,
-    required: [],
-  });
+  const state = { enum: ['open', null], default: null };
+  const absent = { properties: { state: { ...state, description: null } }, required: null };
+  expect(
+    sanitizeTools([
+      { name: 'list', inputSchema: { type: 'object', properties: [], required: [] } },
+      { name: 'find', inputSchema: absent },
+    ]).map(({ inputSchema }) => inputSchema),
+  ).toStrictEqual([{ ...open, required: [] }, { properties: { state } }]);
 });
