@@ -727,7 +727,9 @@ test('an app called by a name that is not known here is asked for once, by those
     mcpConnections: [{ label: 'Example', domain: 'a.test' }],
   };
   const step = { ...browse, input: { description: 'List the tasks.' } };
-  expect(() => plan({ steps: [{ ...step, service: 'Tidy List' }] }, facts)).toThrow('Example');
+  expect(() => plan({ steps: [{ ...step, service: 'Tidy List' }] }, facts)).toThrow(
+    /Example.* in Connections/,
+  );
   const call = { action: 'dynamic_api', input: { ...step.input, service: 'Example' } };
   expect(plan({ steps: [call] }, facts)).toMatchObject({
     action: browse.action,

@@ -600,7 +600,7 @@ function finishPlan(
   if (unknown) {
     const labels = listOf(facts.mcpConnections).map((app) => textOf(membersOf(app).label));
     throw new UnfitReply(
-      `No connected app is called ${unknown.service}. When its tools are those of ${labels.join(' or ')}, give that label as service, or else the address of the website as url_or_query.`,
+      `No connected app is called ${unknown.service}. When its tools are those of ${labels.join(' or ')}, give that label as service, or else the address of the website as url_or_query. When it is no website but an app that has to be connected first, say so in cannot: the person does that in Connections.`,
       { ...written, namesSite: true } satisfies Plan,
     );
   }
