@@ -12,9 +12,12 @@ const call = (tool: string, given: JsonRecord) => ({ status: 'tool_call', tool, 
 /** The planner gives the reply whose place is the length of the transcript, or its last. */
 async function openAgent(...replies: JsonRecord[]) {
   const { service, post, rootDir } = await openTestRuntime();
-  const task = { description: 'Tidy up', cwd: '.' };
-  const data = conversationPlan({ status: 'ready', action: 'workspace_agent', effect: 'state_change', task });
-  service.reply('planConversationTurn', { result: { ok: true, data } });
+  const planned = { status: 'ready', action: 'workspace_agent', effect: 'state_change' } as const;
+  function plan(description: string, details: JsonRecord = {}) {
+    const data = conversationPlan({ ...planned, task: { description, cwd: '.' }, details });
+    service.reply('planConversationTurn', { result: { ok: true, data } });
+  }
+  plan('Tidy up');
   const asked: JsonRecord[] = [];
   service.reply('planWorkspaceToolStepWithAI', ({ facts }) => {
     asked.push(membersOf(facts));
@@ -37,6 +40,7 @@ async function openAgent(...replies: JsonRecord[]) {
   }
   return {
     say,
+    plan,
     approve,
     standing,
     asked,
@@ -85,6 +89,20 @@ test.each([
   if (!rest.permission) return expect(rest.message).toMatch(/Saved before that: a\.txt\.$/);
   expect(await standing(rest, 'refuse')).toMatchObject({
     note: 'Discarded. What you approved before stays done. Nothing more was done.',
+  });
+});
+
+test('who corrects the next file and then refuses it is not told that nothing was changed', async () => {
+  const { say, plan, approve, standing } = await openAgent(
+    call('write_file', { path: 'plan.txt', content: 'Launch' }),
+    call('write_file', { path: 'team.txt', content: 'Ada' }),
+  );
+  await approve(await say());
+  plan('Tidy up for Eva', { relationship: 'continue_pending' });
+  const corrected = await say();
+  expect(corrected.permission?.label).toBe('Create team.txt');
+  expect(await standing(corrected, 'refuse')).toMatchObject({
+    note: expect.stringContaining('What you approved before stays done.'),
   });
 });
 

@@ -164,10 +164,7 @@ export function createWorkspaceAgent({ ai, productPolicy }: Pick<RuntimeServices
      * not" behind a change that was approved.
      */
     function toldWithChanges(result: ToolResult): ToolResult {
-      const changed = transcript.flatMap(({ tool, result: { ok, path } }) =>
-        ok && TOOLS.get(tool)?.effect === 'state_change' ? [basename(textOf(path))] : [],
-      );
-      const names = [...new Set(changed)].join(', ');
+      const names = changedFiles().join(', ');
       // What a command in the sandbox has changed is not known here.
       const mayHaveMore =
         hasSandbox(given) && transcript.some(({ tool, result: { ok } }) => ok && tool === 'run_command');
@@ -176,11 +173,20 @@ export function createWorkspaceAgent({ ai, productPolicy }: Pick<RuntimeServices
       return fact ? { ...result, message: `${result.message}\n\n${fact}` } : result;
     }
 
+    function changedFiles(): readonly string[] {
+      const changed = transcript.flatMap(({ tool, result: { ok, path } }) =>
+        ok && TOOLS.get(tool)?.effect === 'state_change' ? [basename(textOf(path))] : [],
+      );
+      return [...new Set(changed)];
+    }
+
     function pause(result: ToolResult, shown?: Step): ToolResult {
       const { pendingTask, run } = keep(shown);
       // What is approved goes on from here, also after a restart.
       const approvedStep = { action, parameters: { ...pendingTask, workspaceRun: run } };
-      return { ...result, pendingTask, ...(shown && { approvedStep }) };
+      // A correction goes on with the run in a turn of its own, which knows of no approval.
+      const hasEarlierSteps = changedFiles().length > 0;
+      return { ...result, pendingTask, ...(shown && { approvedStep, hasEarlierSteps }) };
     }
 
     function keep(shown?: Step) {
