@@ -5,6 +5,7 @@ import { errorCode } from '#shared/coded-error.ts';
 import type { PostFacts } from '#shared/publishing/contract.ts';
 import { createSecretMask, isFewDigits, toldIn } from '#shared/secrets/hide-secrets.ts';
 import type { EvidenceCache, TaskExecution } from '#shared/turns/execution.ts';
+import { isPlainNo } from '#shared/turns/plain-no.ts';
 import type { PlannedTurn } from '#shared/turns/plan.ts';
 import { parseWebUrl } from '#shared/web/web-url.ts';
 import {
@@ -53,8 +54,11 @@ export interface AnswerTools {
 export function createQuestionAnswering({ ai, browserAutomation, executors }: AnswerTools): AnswerQuestion {
   return async function answerQuestion(question) {
     const { message, planned, reply = {}, conversation, taskEvidence, turn } = question;
+    // A bare no asks nothing of the page: the planner has answered it already.
+    const isNo = planned.refuses_pending === true && isPlainNo(message);
     // The steps before may have led the page elsewhere, and what they found is what counts.
-    const page = taskEvidence && !question.needsNoFinds ? null : await readOpenPage(question);
+    const isAfterSteps = Boolean(taskEvidence) && !question.needsNoFinds;
+    const page = isNo || isAfterSteps ? null : await readOpenPage(question);
     const pageEvidence = page?.ok ? page.evidence : null;
     const context = {
       ...turn,

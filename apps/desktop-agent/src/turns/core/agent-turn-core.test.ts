@@ -651,6 +651,22 @@ test('a picture comes with the text of its step when the next one waits, and not
   expect(execution).not.toHaveProperty('generatedImage');
 });
 
+test('a bare no is answered as it was planned, whatever page is open', async () => {
+  const url = 'https://shop.example/order';
+  const { say, plan, service, told } = await openTestCore({
+    browserAutomation: {
+      ...vacantAreas.browserAutomation,
+      readPageForQuestion: async () => ({ ok: true as const, evidence: { url, visibleText: 'Order now' } }),
+    },
+  });
+  plan({ status: 'ready', action: 'direct_answer', details: { refuses_pending: true } });
+  service.reply('answerWithOpenAI', answer('All right.'));
+  service.reply('answerAskPageWithAI', answer('The page says nothing of that.'));
+  const about = { activePageContext: true, activeBrowserPage: createFakePage(url), activeBrowserUrl: url };
+  expect(await say('No, forget it', about)).toMatchObject({ assistantMessage: 'All right.' });
+  expect(told('answerAskPageWithAI')).toEqual([]);
+});
+
 test('a task may end on another page than it began on', async () => {
   let url = 'https://museum.example/visit';
   const browserAutomation = {
