@@ -269,6 +269,7 @@ export type Reason =
   | 'workspace_patch_expected_required'
   | 'workspace_patch_no_match'
   | 'workspace_path_invalid'
+  | 'workspace_path_not_allowed'
   | 'workspace_plan_invalid'
   | 'workspace_planner_unavailable'
   | 'workspace_read_failed'

@@ -33,6 +33,11 @@ test.each<[string, object | null, readonly string[]]>([
   ['a page', { url: 'https://a.example/' }, ['Visit page', 'Save this repeated task as an automation']],
   ['a failure', { ok: false, executableCommand: 'again' }, ['Try again']],
   [
+    'a folder that is out of bounds',
+    { ok: false, reason: 'workspace_path_not_allowed', executableCommand: 'again' },
+    [],
+  ],
+  [
     'what begins by itself once another step is decided',
     { ok: false, reason: 'browser_page_awaits_approval', executableCommand: 'again' },
     [],

@@ -133,6 +133,8 @@ const PRIMARY = { primary: true };
 const RULES: readonly Rule[] = [
   // It is asked again by itself.
   { applies: waitsForDecision, actions: () => [] },
+  // The same folder would be refused again. The answer says what to do instead.
+  { applies: because('workspace_path_not_allowed'), actions: () => [] },
   {
     applies: because('provider_results_partial'),
     actions: ({ nextActions }) => providerResultActions(nextActions),
