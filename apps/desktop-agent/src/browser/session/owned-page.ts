@@ -176,10 +176,12 @@ function gatedLocator(locator: Locator, call: ToolCall | null): Locator {
       const isEditable = await locator.isEditable(brief(options)).catch(() => false);
       const kind = isEditable ? await kindOfEditor(options) : null;
       if (isEditable) await leaveToPerson(options);
-      await locator.evaluate(takeKeys, undefined, brief(options));
+      const announce = (letters: string) => locator.evaluate(takeKeys, [...letters], brief(options));
+      await announce('');
       if (kind === 'rich' && text) {
         // A part of an editor can't have the focus itself.
         async function press(words: string): Promise<void> {
+          await announce(words);
           if (!words) await page.keyboard.press('Delete');
           for (const letter of words) {
             owningCall().signal.throwIfAborted();
@@ -193,6 +195,7 @@ function gatedLocator(locator: Locator, call: ToolCall | null): Locator {
       }
       if (kind === 'drawn') await locator.press(SELECT_ALL, brief(options));
       if (isEditable && !(kind === 'drawn' && text)) await locator.fill('', brief(options));
+      await announce(text);
       await locator.pressSequentially(text, stoppable(options));
     },
     async selectOption(values, options) {

@@ -81,6 +81,16 @@ export function focusedReference(snapshot: string): string | null {
   return parseSnapshotLine(snapshot.split('\n').findLast(isFocused) ?? '')?.reference ?? null;
 }
 
+/** The snapshot as if this element had the focus, or only the page itself. */
+export function withFocusOn(snapshot: string, reference: string | null): string {
+  const focus = (line: string) => line.replace(' [ref=', ' [active] [ref=');
+  const isMeant = (line: string) => reference !== null && parseSnapshotLine(line)?.reference === reference;
+  return withoutFocus(snapshot)
+    .split('\n')
+    .map((line) => (isMeant(line) ? focus(line) : line))
+    .join('\n');
+}
+
 /** Whether somebody has pressed or chosen it, and it stays so. */
 export const isChosen = (line: string): boolean =>
   / \[(?:pressed|selected|checked)\]/.test(partsOf(line).attributes ?? '');

@@ -2,10 +2,18 @@ interface Place {
   readonly field: HTMLElement;
   /** In a rich text: other fields remember it themselves. */
   caret?: Range | undefined;
-  /** Whose keys come now can only be told while the task presses none. */
   isTasksTurn: boolean;
+  /** The letters that the task has yet to press. Undefined where it doesn't say which: then all that come are its own. */
+  keys?: string[] | undefined;
+  /** What the person has typed while the task had the caret. */
+  readonly held: string[];
+  patience?: ReturnType<typeof setTimeout>;
   isOver?: boolean;
   until: number;
+  /** Hears the keys that a document gets. */
+  readonly hearKeys: (scope: Window) => void;
+  /** Gives the keys back to the person, with what they have typed meanwhile. */
+  readonly giveBack: () => void;
   readonly end: () => void;
 }
 
@@ -26,10 +34,14 @@ export interface PlaceTaking {
 export function keepPlace({ ownInputs, hands }: PlaceTaking): void {
   const PLACE = Symbol.for('orvan.place');
   const SEEN = [Symbol.for('orvan.writtenAt'), Symbol.for('orvan.enteredAt')];
+  /** A page that asks something has nobody who would end the task's turn. */
+  const LONGEST_TURN_MS = 5_000;
   const PERSONS = Symbol.for('orvan.personsField');
   const scope: { [PLACE]?: Place; [PERSONS]?: HTMLElement | undefined } = window as object;
   const last = scope[PLACE];
   last?.end();
+  /** The step before has left the caret in its field for this one, which chooses from the list there. */
+  const goesOn = last?.isTasksTurn && last.keys !== undefined && !last.isOver;
   scope[PERSONS] = undefined;
 
   // Many editors write in a frame of their own.
@@ -51,9 +63,11 @@ export function keepPlace({ ownInputs, hands }: PlaceTaking): void {
     'input:is([type=checkbox], [type=radio], [type=button], [type=submit], [type=reset], [type=image], [type=file])',
   );
   const isField = !isPressed && (active?.isContentEditable || active?.matches('input, textarea'));
-  const isHere = times.some(isPersons) || (!isTasks && isField && navigator.userActivation.hasBeenActive);
-  const field = isHere ? active : last?.field;
-  if (!field?.isConnected || (isHere && isPressed)) return;
+  const isHere =
+    !goesOn && (times.some(isPersons) || (!isTasks && isField && navigator.userActivation.hasBeenActive));
+  const persons = isHere ? active : last?.field;
+  if (!persons?.isConnected || (isHere && isPressed)) return;
+  const field: HTMLElement = persons;
   scope[PERSONS] = field;
   const selection = field.ownerDocument.getSelection();
   const isMarked = isHere && field.isContentEditable && selection?.rangeCount;
@@ -62,21 +76,29 @@ export function keepPlace({ ownInputs, hands }: PlaceTaking): void {
   const over = new AbortController();
   const end = () => {
     over.abort();
+    clearTimeout(place.patience);
     delete scope[PLACE];
   };
-  const place: Place = {
-    field,
-    caret: caret || undefined,
-    isTasksTurn: hands === 'keys',
-    until: Number.POSITIVE_INFINITY,
-    end,
-  };
-  scope[PLACE] = place;
-  const hear = (type: string, listener: (event: Event) => void) =>
-    addEventListener(type, (event) => event.isTrusted && listener(event), {
+  const hear = (type: string, listener: (event: Event) => void, where: Window = window) =>
+    where.addEventListener(type, (event) => event.isTrusted && listener(event), {
       capture: true,
       signal: over.signal,
     });
+  const place: Place = {
+    field,
+    caret: caret || undefined,
+    isTasksTurn: hands === 'keys' || goesOn === true,
+    keys: goesOn && hands === 'others' ? [] : undefined,
+    held: last?.held ?? [],
+    until: Number.POSITIVE_INFINITY,
+    hearKeys(where) {
+      if (!heard.has(where)) hear('keydown', hearKey, where);
+      heard.add(where);
+    },
+    giveBack,
+    end,
+  };
+  scope[PLACE] = place;
   const noteCaret = () => {
     if (field.isContentEditable && focused() === field && selection?.rangeCount)
       place.caret = selection.getRangeAt(0).cloneRange();
@@ -84,10 +106,28 @@ export function keepPlace({ ownInputs, hands }: PlaceTaking): void {
   // Later somebody else has put the caret there, such as an automation, or the person has come back and sees it.
   for (const type of ['focusin', 'pointerdown']) hear(type, () => place.isOver && end());
   hear('input', noteCaret);
-  hear('keydown', (event) => {
-    if (place.isTasksTurn || !(event instanceof KeyboardEvent)) return;
-    const { key, ctrlKey, altKey, metaKey } = event;
-    const isShortcut = (ctrlKey || metaKey || altKey) && !event.getModifierState('AltGraph');
+  const heard = new Set<Window>();
+  place.hearKeys(window);
+
+  function hearKey(event: Event): void {
+    const { key, ctrlKey, altKey, metaKey, shiftKey } = event as KeyboardEvent;
+    const isShortcut =
+      (ctrlKey || metaKey || altKey) && !(event as KeyboardEvent).getModifierState('AltGraph');
+    if (place.isTasksTurn) {
+      // What fills in a field may press others than letters, but never these two.
+      const isTyped = /^(?:.|Backspace)$/su.test(key) || (key === 'Enter' && !shiftKey);
+      if (!place.keys || isShortcut || !isTyped) return;
+      clearTimeout(place.patience);
+      place.patience = setTimeout(giveBack, LONGEST_TURN_MS);
+      if (place.keys[0] === key) {
+        place.keys.shift();
+        return;
+      }
+      event.preventDefault();
+      event.stopImmediatePropagation();
+      place.held.push(key);
+      return;
+    }
     const writes = isShortcut
       ? key.toLowerCase() === 'v' && !altKey
       : /^(.|Enter|Backspace|Delete|Dead|Process)$/su.test(key);
@@ -96,6 +136,18 @@ export function keepPlace({ ownInputs, hands }: PlaceTaking): void {
     // Until the task has done its work, it may still take the caret.
     if (place.isOver) end();
     if (!isElsewhere) return;
+    goBack();
+    // The task's field must not take it for a key of its own.
+    if (focused() !== field) return;
+    event.stopImmediatePropagation();
+    // The engine takes it along only within a document.
+    if (field.ownerDocument === (event as KeyboardEvent).view?.document || isShortcut || key.length > 1)
+      return;
+    event.preventDefault();
+    write(key);
+  }
+
+  function goBack(): void {
     field.focus();
     const { caret } = place;
     if (caret)
@@ -105,14 +157,34 @@ export function keepPlace({ ownInputs, hands }: PlaceTaking): void {
         caret.endContainer,
         caret.endOffset,
       );
-    // The task's field must not take it for a key of its own.
-    if (focused() !== field) return;
-    event.stopImmediatePropagation();
-    // The engine takes it along only within a document.
-    if (field.ownerDocument === document || isShortcut || key.length > 1) return;
-    event.preventDefault();
-    field.ownerDocument.execCommand('insertText', false, key);
-  });
+  }
+
+  function giveBack(): void {
+    clearTimeout(place.patience);
+    place.isTasksTurn = false;
+    const keys = place.held.splice(0);
+    if (keys.length === 0 || !field.isConnected) return;
+    goBack();
+    if (focused() === field) keys.forEach(write);
+  }
+
+  /** Does in the person's field what a key does there. */
+  function write(key: string): void {
+    const isLine = key === 'Enter';
+    const [inputType, command] = isLine
+      ? ['insertParagraph', 'insertParagraph']
+      : key === 'Backspace'
+        ? ['deleteContentBackward', 'delete']
+        : ['insertText', 'insertText'];
+    const how = { bubbles: true, cancelable: true, composed: true };
+    // Chats send at this key.
+    if (isLine && !field.dispatchEvent(new KeyboardEvent('keydown', { ...how, key, code: key, keyCode: 13 })))
+      return;
+    // Editors that keep their text themselves hear only of this, which no command tells them.
+    const data = key.length > 2 ? null : key;
+    if (!field.dispatchEvent(new InputEvent('beforeinput', { ...how, inputType, data }))) return;
+    field.ownerDocument.execCommand(command, false, data ?? undefined);
+  }
 }
 
 /**
@@ -122,22 +194,52 @@ export function keepPlace({ ownInputs, hands }: PlaceTaking): void {
 export function returnPlace({ limitMs, since }: { readonly limitMs: number; readonly since: number }): void {
   const PLACE = Symbol.for('orvan.place');
   const { [PLACE]: place }: { [PLACE]?: Place } = window as object;
-  if (place) Object.assign(place, { isTasksTurn: false, isOver: true, until: Date.now() + limitMs });
   let active = document.activeElement;
   while (active?.shadowRoot?.activeElement) active = active.shadowRoot.activeElement;
-  if (!active || active === place?.field) return;
-  const { [Symbol.for('orvan.enteredAt')]: entered = 0 } = active as object as Record<
+  const { [Symbol.for('orvan.enteredAt')]: entered = 0 } = (active ?? {}) as Record<
     symbol,
     number | undefined
   >;
-  if (entered < since) Object.assign(active, { [Symbol.for('orvan.taken')]: true });
+  if (active && active !== place?.field && entered < since)
+    Object.assign(active, { [Symbol.for('orvan.taken')]: true });
+  place?.giveBack();
+  if (place) Object.assign(place, { isOver: true, until: Date.now() + limitMs });
 }
 
-/** Says that the task presses keys from now on: until it has done its work, all that come are taken for its own. */
-export function takeKeys(): void {
+/**
+ * Says that the task has the caret from now on, and presses these keys one after the other. What the person types until
+ * its work is done waits, and is written in their own field then.
+ */
+export function takeKeys(_field: Element, pressed: readonly string[]): void {
   const PLACE = Symbol.for('orvan.place');
-  const { [PLACE]: place }: { [PLACE]?: Place } = window as object;
-  if (place) place.isTasksTurn = true;
+  let scope = window as Window & { [PLACE]?: Place };
+  // Many editors write in a frame of their own.
+  try {
+    while (!scope[PLACE] && scope !== scope.parent) scope = scope.parent;
+  } catch {
+    // It belongs to another site.
+    return;
+  }
+  const { [PLACE]: place } = scope;
+  if (!place) return;
+  if (scope !== window) place.hearKeys(window);
+  // The library presses no other letters: the rest it puts there as a text.
+  const names: Readonly<Record<string, string>> = { '\n': 'Enter', Space: ' ' };
+  const keys = pressed
+    .map((key) => names[key] ?? key)
+    .filter((key) => /^(?:[ -~]|Enter|Backspace)$/.test(key));
+  Object.assign(place, { isTasksTurn: true, keys });
+}
+
+/** Whether the caret stands where the person writes. `leave` takes it out of there. */
+export function isInPersonsField(leave: boolean): boolean {
+  const { [Symbol.for('orvan.personsField')]: field } = window as object as Readonly<
+    Record<symbol, HTMLElement | undefined>
+  >;
+  const { activeElement } = (field?.getRootNode() ?? document) as Document | ShadowRoot;
+  const isThere = field !== undefined && activeElement === field;
+  if (isThere && leave) field.blur();
+  return isThere;
 }
 
 /**
@@ -153,7 +255,7 @@ export function fillBeside(
   const PERSONS = Symbol.for('orvan.personsField');
   const { [PLACE]: kept, [PERSONS]: own }: { [PLACE]?: Place; [PERSONS]?: HTMLElement } = window as object;
   const saysDone = (isDone: boolean) => {
-    if (kept) kept.isTasksTurn = !isDone;
+    if (kept) Object.assign(kept, { isTasksTurn: !isDone, keys: [] });
     return isDone;
   };
   // Many editors write in a frame of their own.

@@ -23,6 +23,7 @@ import { readBrowserContext } from '../safety/bounded-read.ts';
 import { findNode, focusedReference, isFieldRole } from '../session/snapshot-text.ts';
 import { holdsText, lastingTarget } from '../targets/field-state.ts';
 import { ELEMENT_TIMEOUT_MS, findElement, releaseHandles } from '../targets/handles.ts';
+import { isInPersonsField, takeKeys } from '../targets/own-place.in-page.ts';
 import { commitmentSubject, fieldsSentWith, filledFields, openedOn } from './commitment.ts';
 import { isPartOfField, isSwitch, pressedOpener } from './forms.in-page.ts';
 import { leadsOn, noteAnswered, noteLeft, saysNext } from './next-page.ts';
@@ -289,7 +290,7 @@ function handsOf({ observation, work, hold }: BrowserRun, { proposal: { tool }, 
   const isPointed = tool === 'browser_click' || tool === 'browser_hover';
   return {
     ownInputs: work.ownInputs,
-    hands: isPointed || TYPING_TOOLS.has(tool) ? 'others' : 'keys',
+    hands: tool === 'browser_canvas_input' ? 'keys' : 'others',
     pressesField: clicksField || !(isFilledIn || isPointed),
     isAsking: () => hold.session.dialogOpen,
   };
@@ -353,11 +354,23 @@ function dispatch(run: BrowserRun, action: Action): Promise<string> {
   );
 }
 
-const callPageTool: Dispatch = async ({ hold, observation }, { proposal, args, effect }, signal) => {
+const callPageTool: Dispatch = async (run, { proposal, args, effect }, signal) => {
+  const { hold, observation } = run;
+  if (proposal.tool === 'browser_press_key' && !hold.session.dialogOpen) await takeCaret(run, args);
   const options = { allowObscuredLinkNavigation: effect === 'navigate', seenAt: observation.at };
   const reply = await hold.session.call(proposal.tool, args, signal, options);
   return (reply.split('### Snapshot', 1)[0] ?? '').slice(0, LONGEST_RESULT);
 };
+
+/** Brings the caret to where the planner has seen it: the person may be writing elsewhere, and a key would go there. */
+async function takeCaret({ page, observation }: BrowserRun, { key = '', times = 1 }: ActionArguments) {
+  const reference = focusedReference(observation.snapshot);
+  const element = (reference && (await findElement(page, reference))) || (await page.$('body'));
+  await element?.evaluate(takeKeys, Array<string>(times).fill(key));
+  if (reference) await element?.focus();
+  else await page.evaluate(isInPersonsField, true);
+  await releaseHandles([element]);
+}
 
 async function collectResult(run: BrowserRun, { args }: Action): Promise<string> {
   const { evidence } = await collectBrowserCompletionEvidence(run.page, args.evidence ?? [], {

@@ -2,11 +2,19 @@ import { runExternalOperation } from '../../execution/external-operation.ts';
 import { raceRequestCancellation, throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
 import { noteShownSecret } from '../../turns/redaction/noted-secrets.ts';
 import { renderedMCPState } from '../canvas/rendered-state.ts';
+import { readBrowserContext } from '../safety/bounded-read.ts';
 import { assertBrowserPageUnprotected } from '../safety/page-safety.ts';
-import { isFieldRole, snapshotNodes } from '../session/snapshot-text.ts';
+import { focusedReference, isFieldRole, snapshotNodes, withFocusOn } from '../session/snapshot-text.ts';
 import { collectSurroundings } from '../session/surroundings.ts';
-import { collectMCPFieldState, toldFieldState } from '../targets/field-state.ts';
+import {
+  collectMCPFieldState,
+  type FieldState,
+  holdsText,
+  lastingTarget,
+  toldFieldState,
+} from '../targets/field-state.ts';
 import { releaseHandles } from '../targets/handles.ts';
+import { isInPersonsField } from '../targets/own-place.in-page.ts';
 import { findShownParts } from './next-page.ts';
 import { markOwnWords } from './own-words.ts';
 import type { BrowserRun, Observation, RunState } from './run-state.ts';
@@ -75,16 +83,41 @@ async function viewOfPage(run: BrowserRun): Promise<View> {
     renderedMCPState(page, fullSnapshot, { captureViewport: run.wantsViewport, signal: limit }),
   );
   run.wantsViewport = false;
+  const { snapshot } = rendered;
   // Fields that nobody can see have left the snapshot meanwhile.
+  const seen = fields.filter(({ target }) => snapshot.includes(`[ref=${target}]`));
+  const fieldState = markOwnWords(seen, run.work);
+  const focus = focusedReference(snapshot);
+  const ownFocus = await findOwnFocus(run, focus, fieldState);
   return {
     ...rendered,
     ...around,
     at,
-    fieldState: markOwnWords(
-      fields.filter(({ target }) => rendered.snapshot.includes(`[ref=${target}]`)),
-      run.work,
-    ),
+    fieldState,
+    snapshot: ownFocus === focus ? snapshot : withFocusOn(snapshot, ownFocus),
   };
+}
+
+/**
+ * Where the next key of the task belongs. Whoever writes elsewhere in the page has the caret there, also when the task has
+ * just filled in its own field.
+ */
+async function findOwnFocus(
+  { page, work }: BrowserRun,
+  focus: string | null,
+  fields: FieldState,
+): Promise<string | null> {
+  const field = fields.find(({ target }) => target === focus);
+  if (!field || !holdsText(field)) return focus;
+  const last = work.ownInputs.findLast(({ from, targets }) => from >= work.asked && targets.length > 0);
+  const own = last?.targets.at(-1);
+  if (own === lastingTarget(fields, field.target)) return focus;
+  const isTheirs = field.changedByPerson === true && !field.beforeRequest;
+  const isAtTheirs = () =>
+    readBrowserContext(() => page.evaluate(isInPersonsField, false).catch(() => false));
+  if (!isTheirs && !(own && (await isAtTheirs()))) return focus;
+  const filledIn = fields.find(({ target }) => lastingTarget(fields, target) === own)?.target;
+  return filledIn ?? (isTheirs ? null : focus);
 }
 
 const MOST_LOOKS = 3;

@@ -81,6 +81,8 @@ const PLACE_LIMIT_MS = 60_000;
 export interface Hands extends PlaceTaking {
   /** Whether they may press a field, as the person does who comes to it. */
   readonly pressesField: boolean;
+  /** The next work needs the caret where this one leaves it, such as for a list that would close. */
+  readonly goesOn?: boolean;
   /** A page that asks something answers nothing itself. */
   readonly isAsking?: () => boolean;
 }
@@ -88,7 +90,7 @@ export interface Hands extends PlaceTaking {
 /** Does what takes the caret, and lets the person go on where they were writing. */
 export async function keepingPlace<Result>(
   page: Page,
-  { ownInputs, hands, pressesField, isAsking = () => false }: Hands,
+  { ownInputs, hands, pressesField, goesOn = false, isAsking = () => false }: Hands,
   work: () => Promise<Result>,
 ): Promise<Result> {
   const since = pressesField ? Number.POSITIVE_INFINITY : Date.now();
@@ -98,7 +100,7 @@ export async function keepingPlace<Result>(
     return await work();
   } finally {
     // Not waited for: where the work has led to another page, that would answer only once it is there.
-    if (!isAsking())
+    if (!goesOn && !isAsking())
       void inFrames(page, (frame) => frame.evaluate(returnPlace, { limitMs: PLACE_LIMIT_MS, since }));
   }
 }

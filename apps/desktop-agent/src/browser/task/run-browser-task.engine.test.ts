@@ -731,6 +731,25 @@ test('after ticking a box the task presses Enter in the field in which it has ty
   expect(await task.page.locator('#added').textContent()).toBe('List: Milk');
 });
 
+test('a key of the task goes to the field that it has filled in, and not into what the person has written', async () => {
+  const html = `<textarea aria-label="Letter"></textarea>
+    <input aria-label="New" onkeydown="if (event.key === 'Enter') added.append(value)"><p id="added">List: </p>`;
+  const enter: Move = () => act('prepare', 'browser_press_key', { key: 'Enter' });
+  const goOn: Move = async (...seen) => {
+    await task.page.keyboard.type(' all', { delay: 30 });
+    return done('New')(...seen);
+  };
+  await using task = await openTask(html, [type('New', 'Milk'), enter, goOn, done('New')]);
+  const letter = task.page.getByLabel('Letter');
+  await letter.click();
+  await task.page.keyboard.type('Dear', { delay: 30 });
+  await task.run();
+  expect([await task.page.textContent('#added'), await letter.inputValue()]).toEqual([
+    'List: Milk',
+    'Dear all',
+  ]);
+});
+
 test('an approval sends nothing once the person has chosen something else on the page', async () => {
   const html = `<p>People</p><output id="people">3</output><button onclick="people.textContent++">More</button>${FORM}`;
   await using task = await openTask(html, [click('commit', 'Send')]);

@@ -990,6 +990,45 @@ test('whoever writes in another field goes on there while the page is filled in'
 test.each([
   ['a field', '<textarea id="letter"></textarea>'],
   ['an editor', '<div id="letter" contenteditable></div>'],
+])('whoever writes in %s loses no letter to a replay that presses keys', async (_, letter) => {
+  const control = { tag: 'input' };
+  const days = ['Mon', 'Tue', 'Wed', 'Thu', 'Fri'];
+  const { replay, page } = await openReplay(
+    `<button onclick="out.textContent = 'Done'">Begin</button>${OUT}${letter}
+     <input id="day" onkeydown="if (event.key === 'Enter') { days.append(value + ' '); value = '' }"><p id="days"></p>
+     <div id="note" contenteditable></div>`,
+    [
+      click('Begin'),
+      ...days.flatMap((value): RecordedStep[] => [
+        { action: 'fill', selector: '#day', control, value },
+        { action: 'press', selector: '#day', control, key: 'Enter' },
+      ]),
+      { action: 'fill', selector: '#note', value: 'Call them all back' },
+    ],
+  );
+  let written = '';
+  let isOver = false;
+  const writing = page.waitForFunction("out.textContent === 'Done'").then(async () => {
+    await page.locator('#letter').click();
+    while (!isOver) {
+      await page.keyboard.type('Dear all ', { delay: 30 });
+      written += 'Dear all ';
+    }
+  });
+  await replay().finally(() => (isOver = true));
+  await writing;
+  const text = async (id: string) =>
+    (await page.locator(id).evaluate(textInField)).replaceAll('\u00a0', ' ').trim();
+  await expect.poll(() => text('#letter')).toBe(written.trim());
+  expect([await page.textContent('#days'), await text('#note')]).toEqual([
+    `${days.join(' ')} `,
+    'Call them all back',
+  ]);
+});
+
+test.each([
+  ['a field', '<textarea id="letter"></textarea>'],
+  ['an editor', '<div id="letter" contenteditable></div>'],
 ])(
   'whoever writes in %s goes on there also between a click on another one and its text',
   async (_, letter) => {

@@ -255,8 +255,12 @@ async function act(
       : !hasOwnFormat(step);
     unformatted[isRestored ? 'delete' : 'add'](editor);
   };
-  await besidePerson(stage.page, ownInputs, step.action, () =>
-    inPresentText(texts, step, target, remaining, perform),
+  await besidePerson(
+    stage.page,
+    ownInputs,
+    step.action,
+    () => inPresentText(texts, step, target, remaining, perform),
+    step.action === 'fill' && choosesNext,
   );
   const staysInTab = (next?.tab ?? 0) === (step.tab ?? 0);
   if ((step.action === 'click' || step.action === 'press') && next?.url && staysInTab)
@@ -270,6 +274,7 @@ export async function besidePerson<Result>(
   ownInputs: Walk['ownInputs'],
   action: RecordedStep['action'] | null,
   work: () => Promise<Result>,
+  goesOn = false,
 ): Promise<Result> {
   const input = { from: Date.now(), to: Number.POSITIVE_INFINITY };
   ownInputs.push(input);
@@ -277,7 +282,7 @@ export async function besidePerson<Result>(
   const hands = action ? 'others' : 'keys';
   const pressesField = !isOneOf(action, ['fill', 'select']);
   try {
-    return await keepingPlace(page, { ownInputs, hands, pressesField }, work);
+    return await keepingPlace(page, { ownInputs, hands, pressesField, goesOn }, work);
   } finally {
     input.to = Date.now();
   }
