@@ -202,6 +202,18 @@ export function maskToldInPassing(text: string, mask: (secret: string) => string
 const IS_ABSENT =
   /(?<!\p{L})(?:without|no|(?:leave|leaving|left) out|omit(?:ting)?|ohne|keine?n?)(?: \p{L}+){0,2} $/iu;
 
+/** "Never reuse a password: …", "Ein gutes Passwort: …", but not "Here is a strong password: …" */
+const IS_ADVICE = new RegExp(
+  [
+    String.raw`(?<!\p{L})(?:never|do not|don['’]t|avoid|how to|(?:tips?|rules?) for|nie(?:mals)?|so) (?:[^\s.!?:;]+ ){0,3}(?:an?|your|ein(?:e[nms]?)?|deine?[nms]?) (?:\p{L}+ )?$`,
+    String.raw`(?<!(?<!\p{L})(?:here|hier|is|ist|['’]s|made|generated|created|with|using|as|erstellt|mit|als)(?: \p{L}+){0,3} )(?<!\p{L})(?:an?|ein(?:e[nms]?)?) (?:strong|good|great|long|unique|secure|safe|weak|gut|stark|lang|sicher|einzigartig)(?:e[nms]?)? $`,
+  ].join('|'),
+  'iu',
+);
+/** "Use a passphrase: four random words" */
+const TELLS_FORM =
+  /^\p{L}+ [\p{L} -]{0,40}(?<!\p{L})(?:words|characters|letters|wörter|zeichen|buchstaben)(?!\p{L})/iu;
+
 /** The words with which the text begins, as far as they are the password. */
 function plainSecret(
   text: string,
@@ -213,7 +225,7 @@ function plainSecret(
     /^\\?["'`„“‚‘«「『]([^\s"'`“”„»」』[\\),;\]}>+][^"`“”„»」』\n\\]{0,200}?)\\?["'`“”’»«」』]/.exec(text) ??
     [];
   if (quoted) return isCode(quoted) || (!sign && !says && isRemark(quoted)) ? '' : quoted;
-  if (sign && IS_ABSENT.test(before)) return '';
+  if (sign && (IS_ABSENT.test(before) || IS_ADVICE.test(before) || TELLS_FORM.test(text))) return '';
   if (sign?.includes('\n')) return '';
   const isTold = sign !== undefined || says !== undefined || SIGNS_IN.test(before);
   if (!isTold) return '';
