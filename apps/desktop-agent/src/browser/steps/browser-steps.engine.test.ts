@@ -96,6 +96,11 @@ test('a task waits at a sign-in page, and goes on in the same page afterwards', 
     isSignedIn = false;
   }
 
+  expect(await task(signIn)).toMatchObject({ needsLogin: true });
+  const pendingTask = { action: 'sandboxed_browser_steps', url_or_query: signIn } as const;
+  const instead = { message: `Never mind, what does ${home} say?`, pendingTask };
+  expect((await task(home, instead, { originalCommand: 'Go' })).message).toContain('Home');
+
   const profile = '<form><input name="name"><label>New password <input type="password"></label></form>';
   const notSignIn = await task(tabs.serve(profile));
   expect(notSignIn).toMatchObject({ retryable: false, reason: 'browser_protected_page' });

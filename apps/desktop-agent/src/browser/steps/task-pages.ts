@@ -1,6 +1,7 @@
 // Which page a task works on, and how it gets to its address.
 
 import type { Page } from 'playwright-core';
+import { textOf } from '#shared/checks.ts';
 import { codedError, errorCode } from '#shared/coded-error.ts';
 import { isSignInAddress } from '#shared/tasks/task-recovery.ts';
 import type { ActionName } from '#shared/turns/action-names.ts';
@@ -33,7 +34,10 @@ export interface TaskPages {
 
 export interface PageWish
   extends Partial<
-    Pick<AgentTurnOptions, 'activePageContext' | 'activeBrowserPage' | 'continuation' | 'message'>
+    Pick<
+      AgentTurnOptions,
+      'activePageContext' | 'activeBrowserPage' | 'continuation' | 'message' | 'pendingTask'
+    >
   > {
   /** The task has waited for the user, with its page half done. */
   readonly goesOn?: boolean;
@@ -63,6 +67,7 @@ export function createTaskPages({ createPage }: Pick<BrowserRuntimes, 'createPag
   return Object.freeze({
     async choose(runtime, url, wish = {}) {
       const { activePageContext, activeBrowserPage, continuation, isPartlySent, message = '' } = wish;
+      const waitsAt = textOf(wish.pendingTask?.url_or_query);
       const isAtSite = (page: Page) => URL.parse(page.url())?.origin === url.origin;
       // A page that asked for a sign-in shows it until it is loaded again.
       const hasSignedIn = continuation === 'login_complete';
@@ -72,7 +77,10 @@ export function createTaskPages({ createPage }: Pick<BrowserRuntimes, 'createPag
       const isNamed =
         url.pathname !== '/' &&
         (message.includes(url.host + url.pathname) || runtime.context.pages().some(isOther));
-      const goesOn = (page: Page) => isAtSite(page) && (wish.goesOn || wish.isBegun?.(page) === true);
+      // "Never mind, look at that page instead": the page at which the task waits is no longer wanted.
+      const isLeft = isNamed && !hasSignedIn && waitsAt !== '' && !isSamePlace(waitsAt, url.href);
+      const goesOn = (page: Page) =>
+        isAtSite(page) && ((wish.goesOn && !isLeft) || wish.isBegun?.(page) === true);
       const mayStay = (page: Page) =>
         goesOn(page) || (isAtSite(page) && (!isNamed || selectActiveRuntimePage([page], url.href) !== null));
       if (activePageContext && activeBrowserPage && mayStay(activeBrowserPage)) {
