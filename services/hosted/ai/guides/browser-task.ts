@@ -26,7 +26,7 @@ import {
 } from '#shared/checks.ts';
 import { parseJson } from '#shared/parse-json.ts';
 import { checkForm, choiceIn, describeErrors, nameIn, saysNothing } from '../model/fit-form.ts';
-import { mapMembers } from '../model/prompt.ts';
+import { mapMembers } from '../model/map-members.ts';
 import type { OperationQuestion } from '../operation.ts';
 import { tellsAsDone } from './claims.ts';
 import {

@@ -33,7 +33,8 @@ import {
 import { type ContextSize, createContextSize } from './context-size.ts';
 import { recordsIn } from './find-json.ts';
 import { nameIn, restOf } from './fit-form.ts';
-import { gatherMaterial, type Material, mapMembers, promptMessages } from './prompt.ts';
+import { mapMembers } from './map-members.ts';
+import { gatherMaterial, type Material, promptMessages } from './prompt.ts';
 import { readReply, textToShow, withoutThoughts } from './read-reply.ts';
 import { shorten } from './shorten.ts';
 import { checkScript } from './strange-script.ts';

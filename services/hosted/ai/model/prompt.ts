@@ -9,6 +9,8 @@ import { outline } from '../guides/form.ts';
 import { type OperationGuide, ORDERS } from '../guides/guide.ts';
 import { quotingRule } from '../guides/quoted-texts.ts';
 import type { ChatMessage } from './chat-model.ts';
+import { mapMembers } from './map-members.ts';
+import { withTextsOnce } from './texts-once.ts';
 
 /** All that a model is shown for one operation. */
 export interface Material {
@@ -23,7 +25,7 @@ export interface Material {
 /** Takes the pictures out of the facts, since models look at pictures separately. */
 export function gatherMaterial(guide: OperationGuide, given: JsonRecord, personalAgent: unknown): Material {
   const pictures: string[] = [];
-  const facts = membersOf(withoutPictures(guide.show?.(given) ?? given));
+  const facts = membersOf(withoutPictures(withTextsOnce(guide.show?.(given) ?? given)));
   return { guide, personalAgent, facts, pictures };
 
   function withoutPictures(value: unknown): unknown {
@@ -223,11 +225,4 @@ function isEmpty(value: unknown): boolean {
 
 function asText(value: unknown): string {
   return typeof value === 'string' ? value : JSON.stringify(value);
-}
-
-export function mapMembers(
-  record: JsonRecord,
-  change: (value: unknown, name: string) => unknown,
-): JsonRecord {
-  return Object.fromEntries(Object.entries(record).map(([name, value]) => [name, change(value, name)]));
 }

@@ -1,5 +1,8 @@
 import { expect, test } from 'vitest';
 
+import type { AIOperation } from '#shared/ai/operations.ts';
+import { withShown } from '#shared/ai/told-words.ts';
+import type { JsonRecord } from '#shared/checks.ts';
 import { guideFor } from '../guides/guides.ts';
 import { gatherMaterial } from './prompt.ts';
 import { shorten } from './shorten.ts';
@@ -115,4 +118,23 @@ test('of the tools of an app goes what is said of them before any of them does',
   const told = String(shorter?.facts.tools);
   expect(names.filter((name) => !told.includes(`- ${name} {id}: Works with`))).toEqual([]);
   expect(told.length).toBeLessThan(40 * 160);
+});
+
+test('a letter that waits for approval is told once, when it is to be changed and when it is written anew', () => {
+  const letter = `Dear Mr Hansen, ${'the heating is still broken. '.repeat(40)}Kind regards, Ada`;
+  const output = { message: letter, answer: letter };
+  const task = { path: 'letter.txt', content: letter };
+  const pendingTask = { action: 'task_plan', outputs: { step1: output }, pendingStep: { id: 'step2', task } };
+  const shown = { role: 'assistant', text: withShown('Review letter.txt.', [task]) };
+  const message = 'Sign it with Ada and Tom';
+  const told = (operation: AIOperation, facts: JsonRecord) => {
+    const guide = guideFor({ operation, facts, signal: AbortSignal.abort() });
+    return guide && JSON.stringify(gatherMaterial(guide, facts, undefined).facts);
+  };
+  const whole = /Dear Mr Hansen, the heating(?:(?!Dear).)*Kind regards, Ada/g;
+  expect(told('planConversationTurn', { message, pendingTask })?.match(whole)).toHaveLength(1);
+  const evidence = { message, conversationMessages: [shown], taskEvidence: { priorEvidence: { output } } };
+  const forText = told('answerWithOpenAI', evidence);
+  expect(forText?.match(whole)).toHaveLength(1);
+  expect(forText).toContain('letter.txt');
 });

@@ -1,9 +1,11 @@
-import { asBeginning, partsOf } from '#shared/ai/told-words.ts';
+import { partsOf } from '#shared/ai/told-words.ts';
 import { isRecord, type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import { latestMessages } from '#shared/turns/latest-messages.ts';
 import { ORDERS } from '../guides/guide.ts';
 import { quotePassages } from '../plain/quote-passages.ts';
-import { type Material, mapMembers } from './prompt.ts';
+import { mapMembers } from './map-members.ts';
+import type { Material } from './prompt.ts';
+import { inBrief, isLong } from './texts-once.ts';
 
 const CONVERSATIONS = ['conversationMessages', 'conversation', 'messages'];
 /** Lists that grow at their end while a conversation or a task goes on. */
@@ -78,7 +80,9 @@ export function shorten(material: Material, share = 0.5): Material | null {
    */
   function shortenConversation(list: readonly unknown[], most: number): readonly unknown[] {
     const isSame = (shorter: readonly unknown[]) => JSON.stringify(shorter) === JSON.stringify(list);
-    const brief = list.map((message, at) => (at < list.length - LAST_MESSAGES ? inBrief(message) : message));
+    const brief = list.map((message, at) =>
+      at < list.length - LAST_MESSAGES ? briefMessage(message) : message,
+    );
     if (!isSame(brief)) return brief;
     const said = list.filter((message) => membersOf(message).text !== EARLIER_LEFT_OUT);
     const leave = (count: number) => [
@@ -107,14 +111,10 @@ export function shorten(material: Material, share = 0.5): Material | null {
 }
 
 const EARLIER_LEFT_OUT = '[Earlier messages are left out: they are too long.]';
-const BRIEF_CHARS = 120;
-
-/** The beginning of a message, by which a text that is meant can be found and quoted. */
-function inBrief(message: unknown): unknown {
+function briefMessage(message: unknown): unknown {
   const { text, content, ...rest } = membersOf(message);
-  const words = partsOf(textOf(text || content)).said;
-  if (textOf(text || content).length <= 2 * BRIEF_CHARS) return message;
-  return { ...rest, text: asBeginning(words.slice(0, BRIEF_CHARS).toWellFormed()) };
+  const told = textOf(text || content);
+  return isLong(told) ? { ...rest, text: inBrief(partsOf(told).said) } : message;
 }
 
 /**
