@@ -20,6 +20,7 @@ import { onVoidApproval } from '../turns/approvals/void-approvals.ts';
 import type { AgentTurnCore } from '../turns/core/types.ts';
 import type { ActionRequest } from '../turns/executors/action-executor.ts';
 import { addCalendarInviteGuests, submitCalendarInvite } from './calendar/invite-form.ts';
+import { withAgenda } from './calendar/meetings.ts';
 import { createCalendarPage } from './calendar/page-meetings.ts';
 import { createSendInvite } from './calendar/send-invite.ts';
 import { createStandingForms } from './calendar/standing-forms.ts';
@@ -300,10 +301,18 @@ test('a day is read from Calendar’s page, is empty only when the page proves i
     reason: 'calendar_structured_evidence_unavailable',
   });
   expect(requestAIOperation).not.toHaveBeenCalled();
-  expect((await read(false)).meetings).toMatchObject([
+  const day = await read(false);
+  expect(day.meetings).toMatchObject([
     { title: 'Stand-up', joinUrl: 'https://meet.google.com/abc' },
     { title: 'Party', endMinutes: 1500, joinUrl: null },
   ]);
+  // Who comes to the party isn't shown, which is not to say that nobody does.
+  expect(withAgenda(day).output).toMatchObject({
+    meetings: [
+      { title: 'Stand-up', guests: [{ email: 'bob@example.com', name: 'Bob, Attending' }] },
+      { title: 'Party', guests: 'not known' },
+    ],
+  });
 
   const date = localDateKey(Date.now(), 1).replaceAll('-', '');
   google.answer(

@@ -41,13 +41,33 @@ export function verifyEmptyCalendarBrowserDay(date: string): boolean {
   );
 }
 
-/** Every value of an entry's open details: the page moves its join link from one attribute to another. */
-export function calendarMeetingJoinCandidates(details: HTMLElement): string[] {
-  const values = [details, ...details.querySelectorAll('*')].flatMap((element) => [
+export interface CalendarMeetingDetails {
+  /** Every value of the details: the page moves its join link from one attribute to another. */
+  readonly values: readonly string[];
+  /** Who comes beside the account itself; empty where the page lists nobody. */
+  readonly guests: readonly { readonly email: string; readonly name: string }[];
+}
+
+/** What an entry's open details hold. */
+export function readCalendarMeetingDetails(details: HTMLElement): CalendarMeetingDetails {
+  const elements = [details, ...details.querySelectorAll<HTMLElement>('*')];
+  const values = elements.flatMap((element) => [
     ...[...element.attributes].map(({ value }) => value),
     element instanceof HTMLAnchorElement ? element.href : '',
   ]);
-  return [...new Set([...values, details.innerText.trim()])].filter(Boolean);
+  const account = document.querySelector('a[href*="/SignOutOptions"]')?.ariaLabel?.toLowerCase() ?? '';
+  const guests = new Map<string, string>();
+  for (const element of elements) {
+    const email = element.dataset.email?.trim().toLowerCase();
+    if (!email || account.includes(`(${email})`) || email.endsWith('@resource.calendar.google.com')) continue;
+    // A guest's picture and name may both carry the address.
+    const name = (element.ariaLabel || element.innerText).replace(/\s+/g, ' ').trim().slice(0, 200);
+    guests.set(email, guests.get(email) || name);
+  }
+  return {
+    values: [...new Set([...values, details.innerText.trim()])].filter(Boolean),
+    guests: [...guests].map(([email, name]) => ({ email, name })),
+  };
 }
 
 export interface CalendarGuestState {

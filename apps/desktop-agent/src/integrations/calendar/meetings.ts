@@ -7,6 +7,7 @@ import { wallTimeAt } from './zoned-time.ts';
 export const READ_MEETINGS = 'get_calendar_meetings';
 
 const DAY_MINUTES = 1440;
+const NOT_READ = 'not known';
 const TIME_RANGE = /\b\d{1,2}(?::\d\d)?\s?(?:[ap]m)?\s*(?:–|-|to)\s*(\d{1,2}(?::\d\d)?\s?[ap]m)\b/i;
 
 export interface NextMeetingOptions {
@@ -41,13 +42,18 @@ export function minuteOfDay(instant: number, timeZone = systemCalendarTimeZone()
   return Math.floor(wallTimeAt(instant, timeZone) / 60_000) % DAY_MINUTES;
 }
 
+/** By their start; what lasts all day comes last. */
+export function inOrder(meetings: readonly CalendarMeeting[]): CalendarMeeting[] {
+  const start = ({ startMinutes }: CalendarMeeting) => startMinutes ?? DAY_MINUTES;
+  return meetings.toSorted((one, other) => start(one) - start(other));
+}
+
 /** The meeting that comes next. What lasts all day is that only when no timed meeting is left. */
 export function nextUpcomingCalendarMeeting(
   meetings: readonly CalendarMeeting[],
   { dayOffset, now, timeZone, productPolicy }: NextMeetingOptions,
 ): CalendarMeeting[] {
-  const start = ({ startMinutes }: CalendarMeeting) => startMinutes ?? DAY_MINUTES;
-  const ordered = meetings.toSorted((one, other) => start(one) - start(other));
+  const ordered = inOrder(meetings);
   if (dayOffset > 0 || ordered.length === 0) return ordered.slice(0, 1);
   const policy = productPolicy?.requireFeatureProductPolicy('calendarSelection');
   const earliestEnd = minuteOfDay(now, timeZone) - (policy?.promotionWindowMinutes ?? 0);
@@ -108,13 +114,13 @@ export function withAgenda(result: CalendarMeetingsResult): CalendarMeetingsResu
 
 /**
  * A meeting's place and guests, for a question about them. A place that is a link lets anybody in, and stays
- * out of what is told.
+ * out of what is told. What could not be read is named: left out, it would pass for a meeting without guests.
  */
-function placeAndGuests({ title, location, attendees = [] }: CalendarMeeting) {
+function placeAndGuests({ title, location = NOT_READ, attendees }: CalendarMeeting) {
   const guests = attendees
-    .filter(({ self }) => !self)
+    ?.filter(({ self }) => !self)
     .map(({ email, displayName, responseStatus }) => ({ email, name: displayName, answer: responseStatus }));
-  return { title, place: location?.includes('://') ? 'online' : location, guests };
+  return { title, place: location?.includes('://') ? 'online' : location, guests: guests ?? NOT_READ };
 }
 
 const dayLabel = (date: string) =>

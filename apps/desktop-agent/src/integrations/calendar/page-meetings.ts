@@ -25,14 +25,15 @@ import type { BrowserRuntime, BrowserRuntimes } from '../../runtime/browser-runt
 import { calendarUrlOfSlot, GOOGLE } from '../google/addresses.ts';
 import {
   type CalendarBrowserEvent,
-  calendarMeetingJoinCandidates,
   collectCalendarBrowserEvidence,
+  readCalendarMeetingDetails,
   verifyEmptyCalendarBrowserDay,
 } from './calendar.in-page.ts';
 import {
   calendarMeetingEndMinutes,
   clockLabel,
   dayResult,
+  inOrder,
   minuteOfDay,
   nextMeetingResultFromDay,
   READ_MEETINGS,
@@ -97,7 +98,7 @@ export function createCalendarPage({ ai, browser, operations }: CalendarPageTool
       ...new Map(days.flat().map((meeting) => [meeting.eventId ?? meeting.raw, meeting])).values(),
     ];
     const result = {
-      ...dayResult(meetings),
+      ...dayResult(inOrder(meetings)),
       title: 'Google Calendar',
       source: 'browser',
       accountCount: days.length,
@@ -114,13 +115,11 @@ export function createCalendarPage({ ai, browser, operations }: CalendarPageTool
       ? await interpret(events, date)
       : structuredMeetings(events);
     if (!meetings || read.background) return meetings;
-    const linked: CalendarMeeting[] = [];
+    const detailed: CalendarMeeting[] = [];
     for (const [index, meeting] of meetings.entries()) {
-      const joinUrl =
-        meeting.joinUrl ?? (index < DETAILS.mostEntries ? await joinLinkOf(page, meeting) : null);
-      linked.push({ ...meeting, joinUrl });
+      detailed.push(index < DETAILS.mostEntries ? await withDetails(page, meeting) : meeting);
     }
-    return linked;
+    return detailed;
   }
 
   /** Has the hosted AI read the entries. The page's own ids and timestamps stay on the device. */
@@ -222,21 +221,33 @@ function localMeeting(
   };
 }
 
-/** Opens an entry's details, and closes them again. */
-async function joinLinkOf(page: Page, { eventId }: CalendarMeeting): Promise<string | null> {
-  if (!eventId) return null;
-  const id = JSON.stringify(eventId);
+/** Adds what only an entry's details tell: opens them, and closes them again. */
+async function withDetails(page: Page, meeting: CalendarMeeting): Promise<CalendarMeeting> {
+  if (!meeting.eventId) return meeting;
+  const id = JSON.stringify(meeting.eventId);
   const details = page.locator('[role="dialog"]:visible').last();
   const wait = { timeout: DETAILS.timeoutMs };
   try {
     // Details that did not close would give their link to the next entry.
     await details.waitFor({ ...wait, state: 'hidden' });
     await page.locator(`[data-eventid=${id}], [data-eventchip=${id}]`).first().click(wait);
-    const candidates = await details.evaluate(calendarMeetingJoinCandidates, undefined, wait);
+    const { values, guests } = await details.evaluate(readCalendarMeetingDetails, undefined, wait);
     await page.keyboard.press('Escape');
-    return meetingJoinUrlFromText(...candidates);
+    return {
+      ...meeting,
+      joinUrl: meeting.joinUrl ?? meetingJoinUrlFromText(...values),
+      // A page that lists nobody may only be built otherwise: then nobody can say who comes.
+      ...(guests.length > 0 && {
+        attendees: guests.map(({ email, name }) => ({
+          email,
+          displayName: name,
+          responseStatus: null,
+          self: false,
+        })),
+      }),
+    };
   } catch {
     throwIfRequestCancelled();
-    return null;
+    return meeting;
   }
 }

@@ -40,7 +40,10 @@ export const CALENDAR_DAY = `<main>
   <div data-eventid="b" role="button">11pm – 1am, Party</div>
   <div data-eventid="c" hidden>Last week</div>
 </main>
-<div role="dialog" hidden><span data-call="https://www.google.com/url?q=https://meet.google.com/abc">Join</span></div>
+<a href="https://accounts.google.com/SignOutOptions?hl=en" aria-label="Google Account: Ada\n(ada@example.com)"></a>
+<div role="dialog" hidden><span data-call="https://www.google.com/url?q=https://meet.google.com/abc">Join</span>
+  <p data-email="ada@example.com">Ada</p>
+  <p data-email="bob@example.com" aria-label="Bob, Attending"><img data-email="bob@example.com"></p></div>
 <script>
   const details = document.querySelector('[role=dialog]');
   onclick = ({ target }) => {
