@@ -4,6 +4,7 @@ import { browserActionTrace } from '#shared/tasks/browser-action-trace.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import { type Reason, reasonFrom } from '#shared/turns/reasons.ts';
 import { browserActionError } from '../evidence/action-error.ts';
+import { findNode, snapshotNodes } from '../session/snapshot-text.ts';
 import { SENT_EARLIER } from '../steps/task-pages.ts';
 import { attemptedEntries, hasSent, isSiteDiscovery, logEvent, type RunState } from './run-state.ts';
 import { TAKEN_PAGE } from './taken-page.ts';
@@ -39,11 +40,23 @@ export function stop(run: RunState, reason: Reason, message: string): TaskExecut
 }
 
 /**
- * The message with a word on a step on the way that was sent. The conversation still says that it has not
- * been submitted.
+ * The message with a word on an approved step on the way. The conversation still says that it has not been
+ * submitted.
  */
-const withSent = (run: RunState, message: string) =>
-  hasSent(run) && !run.committed ? `${SENT_EARLIER} ${message}` : message;
+function withSent(run: RunState, message: string): string {
+  if (!hasSent(run) || run.committed) return message;
+  return `${hasAskedSince(run) ? ASKED_SINCE : SENT_EARLIER} ${message}`;
+}
+
+const ASKED_SINCE =
+  'What you approved earlier was pressed, and the page then opened a box that may ask whether to go on.';
+
+/** Whether a dialog is open that was not there when the approved step was taken. */
+const hasAskedSince = ({ observation, seenBeforeCommit }: RunState): boolean =>
+  snapshotNodes(observation.snapshot).some(
+    ({ role, reference }) =>
+      /^(?:alert)?dialog$/.test(role) && reference !== null && !findNode(seenBeforeCommit, reference),
+  );
 
 /** Leaves the page as it is and keeps the task. Not after a commitment: going on could send it again. */
 export function askUser(

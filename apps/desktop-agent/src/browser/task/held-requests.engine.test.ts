@@ -246,6 +246,26 @@ test('what was approved and sent is told as sent, and not offered again, when th
   expect(sent).toEqual(['name=Ada']);
 });
 
+test('a form that asks whether to go on is not told as sent', async () => {
+  const sent: string[] = [];
+  const to = tabs.serve((request, response) => {
+    request.on('data', (data) => sent.push(String(data))).on('end', () => response.end());
+  });
+  // The draft is saved at the press, and the guests only hear of it after the question.
+  const html = `${NAME}<button onclick="fetch('${to}', { method: 'POST', body: 'draft' }).then(() => { box.hidden = false })">Save</button>
+    <div role="dialog" id="box" hidden>Send invitations?<button>Send</button></div>`;
+  const save = click('prepare', 'Save');
+  const asks: Move = () => ({
+    status: 'blocked',
+    effect: 'blocked',
+    message: 'Shall the guests get a mail?',
+  });
+  await using task = await openTask(html, [type('Name', 'Ada'), save, save, asks]);
+  const end = await task.approve(await task.run({ requiresCommit: true }));
+  expect(sent).toEqual(['draft']);
+  expect(end.message).toMatch(/^What you approved earlier was pressed, .* Shall the guests/);
+});
+
 test('an approved step that the page no longer has is told as not done, also after one that was sent', async () => {
   const to = tabs.serve((request, response) => {
     request.resume().on('end', () => response.end('<button>Pay</button>'));
