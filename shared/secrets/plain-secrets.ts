@@ -210,9 +210,9 @@ const IS_ADVICE = new RegExp(
   ].join('|'),
   'iu',
 );
-/** "Use a passphrase: four random words" */
-const TELLS_FORM =
-  /^\p{L}+ [\p{L} -]{0,40}(?<!\p{L})(?:words|characters|letters|wörter|zeichen|buchstaben)(?!\p{L})/iu;
+/** "Use a passphrase: four random words", "Dein Passwort: mindestens 12 Zeichen", "Seed phrase: write it down" */
+const IS_REMARK_BEHIND =
+  /^\p{L}+ (?:[\p{L}\d -]{0,40}(?<!\p{L})(?:words|characters|letters|wörter|zeichen|buchstaben)|(?:it|them) \p{L}+)(?!\p{L})|^(?:steht|liegt|klebt|hängt) \p{L}/iu;
 
 /** The words with which the text begins, as far as they are the password. */
 function plainSecret(
@@ -225,7 +225,7 @@ function plainSecret(
     /^\\?["'`„“‚‘«「『]([^\s"'`“”„»」』[\\),;\]}>+][^"`“”„»」』\n\\]{0,200}?)\\?["'`“”’»«」』]/.exec(text) ??
     [];
   if (quoted) return isCode(quoted) || (!sign && !says && isRemark(quoted)) ? '' : quoted;
-  if (sign && (IS_ABSENT.test(before) || IS_ADVICE.test(before) || TELLS_FORM.test(text))) return '';
+  if (sign && (IS_ABSENT.test(before) || IS_ADVICE.test(before) || IS_REMARK_BEHIND.test(text))) return '';
   if (sign?.includes('\n')) return '';
   const isTold = sign !== undefined || says !== undefined || SIGNS_IN.test(before);
   if (!isTold) return '';

@@ -39,6 +39,7 @@ test.each([
   'Das Passwort muss 12 Zeichen haben, läuft am 12.03. ab und wurde geändert. Passwort vergessen?',
   'Key\tFile\nSHOP-1423\tphotos/7f3a9c0d4e5b6a7f8091a2b3.jpg\nSHOP-1424\t550e8400-e29b-41d4-a716-446655440000',
   'Use a passphrase: four random words. Never reuse a password: attackers try it elsewhere.',
+  'Seed phrase: write it on paper. Dein Passwort: mindestens 12 Zeichen. WLAN-Passwort: steht auf dem Router.',
   'What makes a strong password: length. So änderst du dein Passwort: Einstellungen öffnen, dann Konto wählen.',
   'commit 0b807815e8f3a7c2 in v2.14.0, sha256 9f86d081884c7d659a2feaa0c55ad015a3bf4f1b2b0b822cd15d6c15b0f00a08',
   'The password is 12 characters long. The password is old, the password is public, and this password is different.',
