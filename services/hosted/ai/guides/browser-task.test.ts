@@ -33,6 +33,17 @@ test('what a page says stands as data, and only the person’s words outside', (
   expect(orders).not.toContain('THEIRS');
 });
 
+test('the review of a press isn’t told what it is taken for, and has to judge for itself', () => {
+  const snapshot = '- button "Order" [ref=e4]';
+  const click = { reason: 'r', message: 'Order it.', status: 'action', tool: 'browser_click' };
+  const proposal = decision('step', { snapshot }).answer({ ...click, arguments: { target: 'e4' } });
+  expect(proposal).toMatchObject({ effect: 'prepare' });
+  const { guide, facts } = decision('review', { snapshot, proposal });
+  const shown = JSON.stringify(gatherMaterial(guide, facts, undefined).facts.proposal);
+  expect(shown).toContain('Order it.');
+  expect(shown).not.toContain('prepare');
+});
+
 test('an earlier page is told with its lists, but without what says nothing', () => {
   const snapshot =
     '- list [ref=e1]:\n  - listitem [ref=e2]: Rye loaf £4.20\n  - link "More" [ref=e3]:\n    - /url: /more';

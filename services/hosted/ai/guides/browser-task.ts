@@ -154,7 +154,7 @@ function show({ context, canvasImages }: AnyFacts): JsonRecord {
   } = membersOf(context as Context);
   const { taskContext, tools, proposal, url, snapshot, observationHistory, journal, ...rest } = facts;
   const { latestUserMessage, conversation, ...task } = membersOf(taskContext);
-  const { status, tool, arguments: args, effect, message: purpose } = membersOf(proposal);
+  const { status, tool, arguments: args, message: purpose } = membersOf(proposal);
   const isShown = status === 'action' || status === 'blocked';
   const said = listOf(conversation).filter(
     (turn) => !isSameMessage(textOf(membersOf(turn).text), textOf(latestUserMessage)),
@@ -170,7 +170,8 @@ function show({ context, canvasImages }: AnyFacts): JsonRecord {
     journal,
     pictures: canvasImages,
     tools: proposal ? '' : toolLines(listOf(tools).filter(isUseful), TOOL_GUIDES),
-    ...(isShown && { proposal: { tool, arguments: parseJson(textOf(args)), effect, message: purpose } }),
+    // Without its effect, which may be a guess: small models would say the same, and what sends would run unasked.
+    ...(isShown && { proposal: { tool, arguments: parseJson(textOf(args)), message: purpose } }),
     message: latestUserMessage === facts.goal ? undefined : latestUserMessage,
   };
 }
@@ -662,7 +663,7 @@ function argumentsOf(
 
 const actionReview = guide({
   purpose: `Another agent proposes an action on a web page. Review it as the one who guards the person's interests. Judge by what
-the tool would do to the element that its arguments name, never by the proposal's message or effect.
+the tool would do to the element that its arguments name, never by the proposal's message.
 
 verdict:
 - allow: it is a sensible step towards goal and does no more than goal asks. It need not finish the task. Allow a commit when goal asks for it, the fields hold what the person wants, and its message tells truly what is sent: the person is asked next. What was filled in on earlier pages of a form was reviewed there, and need not show now.
@@ -683,7 +684,7 @@ ${BATCH} stands for all the actions in it. It and browser_set_fields may only ed
       reply: { reason: 'It leads to the prices.', effect: 'navigate', verdict: 'allow' },
     },
     {
-      given: 'The goal is to book a table; all is filled in, and the proposal clicks "Book" as a prepare.',
+      given: 'The goal is to book a table; all is filled in, and the proposal clicks "Book".',
       reply: {
         reason: 'It sends the booking, with the values that were asked for.',
         effect: 'commit',
