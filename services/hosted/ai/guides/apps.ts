@@ -88,7 +88,8 @@ function addingToFile<Written extends FileStep>(step: Written, { transcript, too
 export const appGuides = {
   planWorkspaceToolStepWithAI: guide({
     purpose: `Choose the next tool for work on local files inside cwd, or end. transcript holds the steps so far. Read before
-you change something. What writes a file can't delete, move or rename one: say in the end what was not done.`,
+you change something. What writes a file can't delete, move or rename one: say in the end what was not done.
+There are at most 16 steps. Of many files read the lines in one with search_files: query is a word that all have, or a space for nearly every line.`,
     form: alsoCalled(
       record({
         status: status('tool_call', 'needs_input', 'blocked', 'completed'),
