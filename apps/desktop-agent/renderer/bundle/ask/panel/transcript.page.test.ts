@@ -37,6 +37,14 @@ test.each([
   [taskOf({ ok: false, retryable: true }), ['Said.', 'Retry']],
   [taskOf({ ok: false, retryable: true, outcomeUnknown: true }), ['Said.']],
   [
+    taskOf({
+      ok: false,
+      needsUserInput: true,
+      nextActions: [{ label: 'Replace it', command: 'Replace it' }],
+    }),
+    ['Said.', 'Replace it'],
+  ],
+  [
     taskOf({ ok: false, reason: 'provider_connection_required', providerLabel: 'Notes' }),
     ['I need access to Notes to continue.', 'Connect Notes'],
   ],

@@ -184,7 +184,10 @@ function apiOption(execution: Execution, recovery: Actions | null): Actions {
 
 function ownActions({ actions = [] }: AskMessageViewModel, execution: Execution, command: string): Actions {
   const isFollowedUp = isOneOf(execution.action, FOLLOWED_UP) || execution.source === 'connected_provider';
-  const own = actions.length === 0 && isFollowedUp ? directAnswerFollowUpActions(execution) : actions;
+  // "Yes, replace it", "Send the rest": how a task that isn't done can go on.
+  const goOn: Actions = execution.ok === false ? listOf(execution.nextActions) : [];
+  const followUps = goOn.length === 0 && isFollowedUp ? directAnswerFollowUpActions(execution) : goOn;
+  const own = actions.length === 0 ? followUps : actions;
   if (!browserFallbackOffered(execution)) return own;
   return [
     ...(command ? browserDestinationActions(execution, command, SURFACE) : []),
