@@ -2313,6 +2313,27 @@ test.each<[string, string, JsonRecord, string]>([
   expect(result).toMatchObject({ tool: { name: tool }, arguments: args });
 });
 
+test.each([
+  ['update_task', 'Replaces a task. Fields left out are cleared.', 'labels'],
+  ['update_task', 'Saves a task and removes whatever is omitted', 'labels'],
+  ['update_task', 'Updates a task. Omitted fields are not cleared.', ''],
+  ['create_task', 'Creates a task. Dates not given are reset.', ''],
+])(
+  'what %s would clear unasked, as it is said to be "%s", is asked about once: %s',
+  (tool, description, left) => {
+    const properties = { id: {}, title: {}, labels: {} };
+    const facts = {
+      request: 'Call it Tea',
+      tools: [{ name: tool, description, inputSchema: { properties } }],
+    };
+    const guide = guideFor({ operation: 'selectProviderToolStepWithAI', facts, signal });
+    const call = { status: 'tool_call', tool, arguments: { id: 'a-b', title: 'Tea' } };
+    if (left) expect(() => guide?.finish(call, facts)).toThrow(`here ${left}.`);
+    const { result } = guide?.finish(left ? { ...call, isSure: true } : call, facts) ?? {};
+    expect(result).toMatchObject({ arguments: call.arguments });
+  },
+);
+
 test.each<[string, unknown, string?]>([
   ['Liv gets a copy, too', ['Liv'], '["Jan","Eva","Liv"]'],
   ['Liv gets a copy', 'Liv', '["Jan","Eva","Liv"]'],

@@ -217,10 +217,14 @@ export const providerToolGuides = {
             { ...step, tool, isSure: true } satisfies Step,
           );
         }
-        const left = isSure ? [] : leftOut({ tool: call.tool.name, arguments: step.arguments }, facts);
-        if (left.length > 0) {
+        const given = { tool: call.tool.name, arguments: step.arguments };
+        const left = isSure ? [] : leftOut(given, facts);
+        const cleared = isSure ? [] : clearedBy(given, facts);
+        if (left.length > 0 || cleared.length > 0) {
           throw new UnfitReply(
-            `proposedCall has ${left.join(', ')}, too, and this call would lose that. Give it as well, word for word, unless the person no longer wants it or the call is for something else.`,
+            left.length > 0
+              ? `proposedCall has ${left.join(', ')}, too, and this call would lose that. Give it as well, word for word, unless the person no longer wants it or the call is for something else.`
+              : `${given.tool} clears what a call leaves out, here ${cleared.join(', ')}. Give each as the record has it now, unless the person wants it gone. If the record has none of it, give the same call again.`,
             { ...step, tool, isSure: true } satisfies Step,
             {
               completedBy: (later) => ({
@@ -431,6 +435,26 @@ function leftOut({ tool: name, arguments: args }: Call, { request, provider, con
   if (!takesPlace || before.tool !== name || isOfOtherApp) return [];
   return missingIn(membersOf(args), membersOf(before.arguments), textOf(userRequest) || textOf(request));
 }
+
+/** What a call leaves out of a record, when the tool says that it replaces all of it. */
+function clearedBy({ tool: called, arguments: args }: Call, { tools }: AnyFacts): string[] {
+  const { description, inputSchema } = membersOf(
+    listOf(tools).find((offered) => membersOf(offered).name === called),
+  );
+  const isToRecord = wordsOf(textOf(called)).some((word) => TO_RECORD.test(word));
+  if (!isToRecord || !CLEARS_THE_REST.test(textOf(description))) return [];
+  return Object.keys(membersOf(membersOf(inputSchema).properties)).filter(
+    (name) => !Object.hasOwn(membersOf(args), name),
+  );
+}
+
+const LEFT_OUT = '(?:left out|omitted|missing|absent|not (?:given|included|passed|provided|sent|specified))';
+const GOES = '(?:clear|delet|eras|lost|null|remov|reset|unset)';
+/** "Fields left out are cleared", "Clears omitted fields", but not "Omitted fields are not cleared". */
+const CLEARS_THE_REST = new RegExp(
+  `\\b${LEFT_OUT}\\b(?:(?!\\bnot\\b|n['’]t\\b)[^.;]){0,40}\\b${GOES}|\\b${GOES}\\w*\\b[^.,;]{0,40}\\b${LEFT_OUT}\\b`,
+  'i',
+);
 
 const missingIn = (now: JsonRecord, before: JsonRecord, said: string): string[] =>
   Object.entries(before).flatMap(([name, value]) => {
