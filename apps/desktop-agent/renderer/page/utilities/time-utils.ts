@@ -22,8 +22,10 @@ export function formatMeetingDuration(raw: unknown): string {
   // "11 to 1 pm" and "11 pm to 1 am" cross noon or midnight.
   let length = end - start;
   while (length <= 0) length += HALF_DAY;
-  if (!(length <= HALF_DAY)) return '';
+  return length <= HALF_DAY ? formatMinutes(length) : '';
+}
 
+export function formatMinutes(length: number): string {
   const hours = Math.floor(length / 60);
   const minutes = length % 60;
   if (hours === 0) return `${minutes} min`;

@@ -8,7 +8,7 @@ import {
   meetingStartMinutes,
   upcomingCalendarMeetings,
 } from '../../../page/utilities/calendar-utils.ts';
-import { formatMeetingDuration } from '../../../page/utilities/time-utils.ts';
+import { formatMeetingDuration, formatMinutes } from '../../../page/utilities/time-utils.ts';
 import { feature } from '../../core/registry.ts';
 import { surfaceState } from '../../core/surface-state.ts';
 
@@ -103,14 +103,20 @@ function meetingsAhead(
 }
 
 function meetingViewModel(meeting: CalendarMeeting): MeetingView {
-  // Of what has no time of day, the text's numbers are no span of time.
-  const length = meeting.startMinutes === null ? '' : formatMeetingDuration(meeting.raw);
   return {
     time: meeting.time || '--',
     title: meeting.title || 'Untitled meeting',
-    duration: [length, meeting.accountEmail].filter(Boolean).join(' · ') || 'Calendar',
+    duration: [lengthOf(meeting), meeting.accountEmail].filter(Boolean).join(' · ') || 'Calendar',
     joinUrl: meetingJoinUrl(meeting),
   };
+}
+
+function lengthOf({ startMinutes, endMinutes, raw }: CalendarMeeting): string {
+  // Of what has no time of day, the text's numbers are no span of time.
+  if (startMinutes === null) return '';
+  // A page with a 24-hour clock tells the span in a way that the text alone doesn't give away.
+  const length = (endMinutes ?? startMinutes) - startMinutes;
+  return formatMeetingDuration(raw) || (length > 0 ? formatMinutes(length) : '');
 }
 
 export function showLoading(day: Day): void {

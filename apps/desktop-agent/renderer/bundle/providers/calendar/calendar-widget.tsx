@@ -141,7 +141,13 @@ interface MeetingProps {
 }
 
 function CalendarMeetingLink({ meeting: { title, joinUrl }, openUrl }: MeetingProps) {
-  if (!joinUrl) return <strong title={title}>{title}</strong>;
+  if (!joinUrl) {
+    return (
+      <strong dir="auto" title={title}>
+        {title}
+      </strong>
+    );
+  }
   function open(event: Event): void {
     if (!openUrl || !joinUrl) return;
     event.preventDefault();
@@ -150,6 +156,7 @@ function CalendarMeetingLink({ meeting: { title, joinUrl }, openUrl }: MeetingPr
   return (
     <a
       className="calendar-meeting-link"
+      dir="auto"
       href={joinUrl}
       title={title}
       aria-label={`Open ${title}`}

@@ -21,9 +21,10 @@ test('what is next moves on when a meeting ends, with the day, and when the cale
   vi.useFakeTimers({ now: new Date(2030, 0, 1, 9) });
   const onCalendarChanged = vi.fn<(heard: () => void) => void>();
   vi.stubGlobal('orvanBrowser', { onCalendarChanged });
-  let next = '';
+  let [next, length] = ['', ''];
   function renderHome(card: CalendarCard): void {
     next = card.next.title;
+    length = card.next.duration;
   }
   showNext = renderHome;
 
@@ -59,7 +60,7 @@ test('what is next moves on when a meeting ends, with the day, and when the cale
   });
 
   await calendar.restoreConnection();
-  expect(next).toBe('Stand-up');
+  expect([next, length]).toEqual(['Stand-up', '30 min']);
   await vi.advanceTimersByTimeAsync(32 * 60_000);
   expect([next, calendarControls().get('home-calendar-count').children]).toEqual(['Review', '1']);
   today = [meeting('Lunch', 12), ...today];
