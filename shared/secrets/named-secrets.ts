@@ -13,7 +13,7 @@ import {
   SECRET_CODE,
   SECRET_NAMES,
 } from './secret-names.ts';
-import { looksSecret } from './secret-words.ts';
+import { looksChosen, looksSecret } from './secret-words.ts';
 
 type Mask = (secret: string) => string;
 
@@ -249,6 +249,7 @@ export const isTold = ({ word, before, after, between }: Candidate) =>
   (/^[,;]/.test(after) && !TIME.test(word) && NOTED_ALARM.test(before)) ||
   (LISTED.test(before) && !YEAR.test(word)) ||
   (ENDS_CLAUSE.test(after) && OPENED_WITH.test(before)) ||
+  (ENDS_CLAUSE.test(after) && looksChosen(word) && SIGNED_IN_WITH.test(before)) ||
   (AT_LOCK_BEHIND.test(after) && ENTERS.test(before)) ||
   (GOES_ON.test(between) && !isPhoneNumber(word));
 
@@ -257,6 +258,9 @@ const OPENED_WITH = new RegExp(
   String.raw`(?:${ANY_LOCK}[ \t]+(?:opens?|unlocks?|disarms?|(?:can be|is|are) (?:opened|unlocked|disarmed)|(?:goes|turns) off|öffnet|geht(?: auf| aus)?)|(?<!\p{L})(?:you|guests|they) (?:can )?get in(?:side)?|(?<!\p{L})let yourself in)[ \t]+(?:with|mit)[ \t]+["'„“(*\x60]*$`,
   'iu',
 );
+/** The same of what has a password: "with user ada and …", "ssh ada@nas with …", "unlock the PDF with …" */
+const SIGNED_IN_WITH =
+  /(?<!\p{L})(?:(?:with|as|using|mit|als)[ \t]+(?:the[ \t]+)?user(?:name)?[ \t]+[^\s,;]+(?:,|[ \t]+(?:and|und|with|mit))|(?:s(?:sh|cp|ftp)[ \t]+\S+@\S+|(?:(?:un)?lock|(?:de|en)crypt|protect|(?:ent|ver)schlüssele)[ \t][^.,!?;\n]{1,60}|(?:laptop|computer|notebook|tablet|pc|mac)[ \t]+(?:opens|unlocks))[ \t]+(?:with|using|mit))[ \t]+["'„“(*\x60]*$/iu;
 const ENDS_CLAUSE = /^["'”“*`)]*#?(?:[.,;:!?)]|\s*$|\s*\n|[ \t]+(?:and|then|und|dann|auf|aus)(?!\p{L}))/iu;
 /** "Enter 4473 at the gate" */
 const ENTERS =

@@ -5,9 +5,12 @@ type Mask = (secret: string) => string;
 /** What a key may be called that everybody may read, or that finds something */
 const OTHER_KEY =
   '(?:public|primary|foreign|partition|sort|cache|issue|project|object|translation|message|lookup|hash|index)[ _-]?';
-/** "API keys", "Name<tab>Key", `- columnheader "Key" [ref=e6]`, "your staging key is", but not "key events" */
+/**
+ * "API keys", "Name<tab>Key", `- columnheader "Key" [ref=e6]`, "your staging key is", "put this key into the file: …", but
+ * not "key events"
+ */
 const NAMES_KEYS = new RegExp(
-  String.raw`(?<!\p{L}|${OTHER_KEY})(?:\p{L}*schlüssel|keys?)["*]*(?: \[[^\]\n]{1,40}\]|:)*[ \t]*(?:$|[\t|:=]|(?:is|are|ist|sind|lautet|lauten)(?!\p{L}))`,
+  String.raw`(?<!\p{L}|${OTHER_KEY})(?:\p{L}*schlüssel|keys?)["*]*(?: \[[^\]\n]{1,40}\]|:)*[ \t]*(?:$|[\t|:=]|(?:is|are|ist|sind|lautet|lauten)(?!\p{L}))|(?<!\p{L})(?:this|my|diesen|meinen) (?:key|schlüssel)(?!\p{L})[^\n]{0,60}: `,
   'iu',
 );
 const KEY = /(?<![^\s"'\x60*(|:=])[\w-]{20,200}(?=["'\x60*)|.,;:]*(?:\s|$))/g;
