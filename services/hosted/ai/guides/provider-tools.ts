@@ -224,7 +224,7 @@ export const providerToolGuides = {
           throw new UnfitReply(
             left.length > 0
               ? `proposedCall has ${left.join(', ')}, too, and this call would lose that. Give it as well, word for word, unless the person no longer wants it or the call is for something else.`
-              : `${given.tool} clears what a call leaves out, here ${cleared.join(', ')}. Give each as the record has it now, unless the person wants it gone. If the record has none of it, give the same call again.`,
+              : `${given.tool} clears what a call leaves out, here ${cleared.join(', ')}. Give each as the record has it now, and null where it has none. If the person wants them gone, give the same call again.`,
             { ...step, tool, isSure: true } satisfies Step,
             {
               completedBy: (later) => ({
