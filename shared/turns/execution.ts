@@ -70,6 +70,8 @@ export interface TaskExecution extends Declared<'execution'> {
   subject?: ProposalSubject;
   /** Steps of the same work that were approved before it have run. */
   hasEarlierSteps?: boolean;
+  /** What is wrong with the text that it puts somewhere, such as that it breaks off. */
+  textRemark?: string;
   approvalPreview?: ApprovalPreview;
   /** What runs after the approval, where no plan does: the action that asked, with the inputs that were shown. */
   approvedStep?: { readonly action: ActionId; readonly parameters: TaskInputs };
@@ -158,6 +160,8 @@ export interface ApprovalChallenge extends PermissionRequest {
   hasEarlierSteps?: boolean;
   /** Nobody knows whether the same was done before, in this conversation. */
   mayHaveRun?: boolean;
+  /** Stands beside the button: above a long card it would have scrolled away. */
+  textRemark?: string;
 }
 
 /** A button under an answer that sends `command` as the next request. */

@@ -60,7 +60,7 @@ export function foundText({ steps }: Pick<TaskPlan, 'steps'>, outputs: JsonRecor
 }
 
 /** What the person has to know of texts that went into a file or a mail. */
-const remarksIn = (outputs: JsonRecord) =>
+export const remarksIn = (outputs: JsonRecord) =>
   new Set(Object.values(outputs).flatMap((output) => textOf(readStepOutput(output).remark) || []));
 
 /** The outputs once their `foundText` was told, with the picture. */

@@ -112,9 +112,10 @@ export async function attachApprovalChallenge(
     subject,
     hasEarlierSteps: mayHaveChanged,
     ...(mayHaveRun && { mayHaveRun }),
+    ...(execution.textRemark && { textRemark: execution.textRemark }),
   };
   const shown = Object.entries(execution).filter(
-    ([name]) => !isOneOf(name, [...HIDDEN_PLANS, 'subject', 'hasEarlierSteps']),
+    ([name]) => !isOneOf(name, [...HIDDEN_PLANS, 'subject', 'hasEarlierSteps', 'textRemark']),
   );
   const { approvalPreview } = execution;
   return {

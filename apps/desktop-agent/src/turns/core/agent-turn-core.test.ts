@@ -254,7 +254,11 @@ test('a longer task stops where it needs leave, and goes on from there', async (
     status: 'needs_input',
     assistantMessage: expect.stringContaining(remark),
     pendingTask: { action: 'task_plan', pendingStep: { id: 'save', task: { content: 'It rains.' } } },
-    execution: { reason: 'permission_required', taskPlanContinuation: { outputs: { ask: {} } } },
+    execution: {
+      reason: 'permission_required',
+      taskPlanContinuation: { outputs: { ask: {} } },
+      textRemark: remark,
+    },
   });
 
   const { permission, approvedStep, taskPlanContinuation } = asked.execution!;

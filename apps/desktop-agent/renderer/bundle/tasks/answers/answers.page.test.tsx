@@ -157,6 +157,13 @@ test('what is being changed in an invitation is there again with its card, also 
   expect(show()).toBeNull();
 });
 
+test('beside the button of a long card stands what is wrong with its text', () => {
+  const action = approval('t', { kind: 'text_file', text: 'Milk\n'.repeat(99) });
+  const permission = { ...action.permission, textRemark: '*It breaks off.*' };
+  draw(<ConnectedActionReview approvalAction={{ ...action, permission }} />);
+  expect(root.querySelector('footer')?.textContent).toMatch(/^It breaks off\./);
+});
+
 test('a no that did not arrive leaves the question open', async () => {
   vi.stubGlobal('OrvanApi', { request: () => Promise.reject(new Error('offline')) });
   onTestFinished(() => void vi.unstubAllGlobals());

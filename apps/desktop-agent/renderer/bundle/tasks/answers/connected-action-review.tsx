@@ -24,6 +24,8 @@ export interface ConnectedActionReviewProps extends ApprovalHandlers {
 
 function noteOn(permission: MessageAction['permission']): string | undefined {
   if (permission?.mayHaveRun) return MAY_HAVE_RUN;
+  const remark = textOf(permission?.textRemark);
+  if (remark) return remark.replaceAll('*', '').replace(/\s+/g, ' ');
   return permission?.hasEarlierSteps ? 'This action has not run yet.' : undefined;
 }
 

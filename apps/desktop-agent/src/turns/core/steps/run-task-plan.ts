@@ -26,6 +26,7 @@ import { wordsForOthers } from '../../../planner/text-for-others.ts';
 import {
   completedTaskPlanPresentation,
   foundText,
+  remarksIn,
   retainedProviderPresentation,
   withFoundTold,
 } from '../../answers/provider-presentation.ts';
@@ -224,6 +225,7 @@ function stoppedPlan(
   const outputs = isWaiting ? withFoundTold(taskPlan, progress.outputs) : progress.outputs;
   const kept = { ...progress, taskPlan, outputs };
   const needsLeave = execution.reason === 'permission_required';
+  const textRemark = needsLeave && [...remarksIn(progress.outputs)].join('\n\n');
   const { message } = execution;
   // True of this step alone, it would deny what the steps before it have done.
   const told =
@@ -234,6 +236,7 @@ function stoppedPlan(
     taskPlan,
     pendingTask: { ...kept, action: 'task_plan', pendingStep },
     ...(needsLeave && { taskPlanContinuation: { ...kept, pendingStep } }),
+    ...(textRemark && { textRemark }),
   };
 }
 
