@@ -2,6 +2,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import type { TaskResume } from '../../contracts/providers/calendar.ts';
 import type { PageParts } from '../page-parts.ts';
 import { createPageCalendar } from './calendar.ts';
+import { captureResume } from './task-resume.ts';
 
 test('a sign-in that is begun while a side question is answered leads back to what needed it', () => {
   let capture = (_button: object): TaskResume | null => null;
@@ -49,4 +50,16 @@ test('a sign-in that is begun while a side question is answered leads back to wh
   expect(runAgentTurn).toHaveBeenCalledWith('Mail Lea', expect.anything());
   task.currentTaskRevision = 3;
   expect(resume?.state()).toBe('over');
+});
+
+test('what waited in Ask for a sign-in goes on in its panel, and sees the page beside it', () => {
+  vi.stubGlobal('reportError', (error: unknown) => expect.fail(String(error)));
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const runAssistantTask = vi.fn(async () => {});
+  const asked = { id: 'chat', command: 'Mail the prices', activePageContext: true, isOfDock: false };
+  const page = { pageChat: { askTask: () => asked, runAssistantTask } } as unknown as PageParts;
+  const button = { dataset: { surface: 'browser_ask' } } as unknown as Parameters<typeof captureResume>[1];
+  captureResume(page, button, () => undefined)?.resume();
+  const place = { activePageContext: true, assistantPane: true };
+  expect(runAssistantTask).toHaveBeenCalledWith('Mail the prices', expect.objectContaining(place));
 });

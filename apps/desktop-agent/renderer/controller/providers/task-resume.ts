@@ -92,7 +92,10 @@ const offerSending = (account = '') =>
 function captureAskResume({ pageChat }: PageParts): TaskResume | null {
   const asked = pageChat.askTask();
   if (!asked) return null;
-  const options = { continuation: 'login_complete', suppressInitialUserMessage: true } as const;
+  const { activePageContext, isOfDock } = asked;
+  // It goes on where it was asked, beside the same page.
+  const place = { activePageContext, assistantPane: !isOfDock };
+  const options = { ...place, continuation: 'login_complete', suppressInitialUserMessage: true } as const;
   return {
     state() {
       const now = pageChat.askTask();
