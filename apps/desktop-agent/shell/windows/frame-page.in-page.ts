@@ -183,6 +183,8 @@ export function framePage(keyOf: typeof shortcutKey, markOf: typeof againMark): 
   const dialogs = new Map<string, unknown>();
   let lastQuestion = 0;
   let lastFocused = '';
+  /** Whoever has had the keyboard, the latest at the end. */
+  const holders = new Set<string>();
   let isDimmed = false;
   let keepsKeys = false;
   let lastStrayAt = 0;
@@ -310,8 +312,21 @@ export function framePage(keyOf: typeof shortcutKey, markOf: typeof againMark): 
     if (!document.activeElement?.shadowRoot) heir()?.focus();
   }
 
+  /** The view that has the keyboard, or had it before. What lay over a page leaves it to that page. */
   function heir(): ViewElement | undefined {
-    return [views.get(lastFocused), ...views.values()].find((view) => view && view.style.display !== 'none');
+    const former = [...holders]
+      .reverse()
+      .map((view) => views.get(view))
+      .filter((view) => view?.style.opacity === '');
+    return [views.get(lastFocused), ...former, ...views.values()].find(
+      (view) => view && view.style.display !== 'none',
+    );
+  }
+
+  function noteHolder(view: string): void {
+    lastFocused = view;
+    holders.delete(view);
+    holders.add(view);
   }
 
   /** The view that a key was meant for that came here: nobody while a dialog is open. */
@@ -357,8 +372,10 @@ export function framePage(keyOf: typeof shortcutKey, markOf: typeof againMark): 
       else held?.deny?.();
     },
     remove(view) {
-      views.get(view)?.remove();
-      for (const map of [views, zooms, dialogs]) map.delete(view);
+      const element = views.get(view);
+      // Before it goes: that very moment the keyboard is given to another one.
+      for (const known of [views, zooms, dialogs, holders]) known.delete(view);
+      element?.remove();
       rescueKeyboard(view);
     },
     place(view, place) {
@@ -373,7 +390,7 @@ export function framePage(keyOf: typeof shortcutKey, markOf: typeof againMark): 
       }
     },
     focus(view, hasKeyboard) {
-      lastFocused = view;
+      noteHolder(view);
       const element = views.get(view);
       // After a click into another view this one still counts as the active element, and would not be focused again.
       if (!hasKeyboard && document.activeElement === element) element.blur();
@@ -381,7 +398,7 @@ export function framePage(keyOf: typeof shortcutKey, markOf: typeof againMark): 
       rescueKeyboard(view);
     },
     gotKeyboard(view) {
-      lastFocused = view;
+      noteHolder(view);
       // After a click into the window's own page the former view still counts as the active element. Hidden so, it would
       // bring the keyboard here for an instant, in the middle of what is being typed.
       const [own] = views.values();

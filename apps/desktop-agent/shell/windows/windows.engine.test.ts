@@ -143,6 +143,28 @@ test('a window stays in front when the page that had the keyboard closes, also o
   await opened.destroy();
 });
 
+test('when what lay over a page goes, the keyboard is the page’s again, and never in between the window’s own', async () => {
+  const opened = await started.openWindow();
+  const bounds = { x: 0, y: 0, width: 300, height: 200 };
+  const create = () =>
+    started.shell.views.create({ window: opened, partition: 'web', visible: true, bounds });
+  const [letter, notice] = [await create(), await create()];
+  for (const go of [() => notice.setVisible(false), () => notice.close()]) {
+    await notice.setVisible(true);
+    for (const view of [opened.page, letter, notice]) {
+      await view.focus();
+      await expect.poll(() => view.state.focused).toBe(true);
+    }
+    const strayed = vi.fn();
+    const off = opened.page.on('focus', strayed);
+    await go();
+    await expect.poll(() => letter.state.focused).toBe(true);
+    expect(strayed).not.toHaveBeenCalled();
+    off();
+  }
+  await opened.destroy();
+});
+
 test('a guard keeps a window open, and whoever depends on it closes with it', async () => {
   const { windows } = started.shell;
   const page = { partition: 'ui' };

@@ -7,7 +7,7 @@ export interface PageCard {
   place(bounds: Bounds): Promise<void>;
   /** The keyboard stays where it is until the person turns to the card. */
   show(): Promise<void>;
-  /** Gives the keyboard back to the page if the card had it. */
+  /** The keyboard goes back to whoever had it before the card. */
   close(): Promise<void>;
 }
 
@@ -42,10 +42,7 @@ export async function createPageCard(views: Pick<Views, 'create'>, page: PageVie
       tellMoved(card);
     },
     async close() {
-      const hadKeyboard = card.state.focused;
       await card.close().catch(() => {});
-      // Keys would go on to a card that is gone.
-      if (hadKeyboard && !page.state.closed) await page.focus().catch(() => {});
     },
   });
 }
