@@ -132,6 +132,7 @@ async function open() {
   return {
     site,
     root,
+    window,
     page,
     world,
     authorize,
@@ -198,6 +199,20 @@ test('the keyboard chooses from the list without leaving the field', async () =>
   // Nothing saved begins so.
   await expect.poll(() => answers.mock.calls.length).toBeGreaterThan(before + 1);
   expect(findCard()).toBeUndefined();
+});
+
+test('the list goes when the person turns to the address or to Ask, and they keep the keyboard there', async () => {
+  const { window, page, findCard, offered, click, textIn } = await open();
+  for (const from of ['the field', 'the list']) {
+    await click('#name');
+    await offered();
+    if (from === 'the list') await findCard()?.focus();
+    await window.page.focus();
+    await expect.poll(() => findCard() === undefined, { message: from }).toBe(true);
+    await window.page.call(() => {}, []);
+    expect([window.page.state.focused, page.state.focused], from).toEqual([true, false]);
+  }
+  expect(await textIn('#name')).toBe('');
 });
 
 test('what nobody can see, a private page or a page in the background asks for, it does not get', async () => {

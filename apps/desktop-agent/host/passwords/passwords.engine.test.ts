@@ -140,9 +140,11 @@ async function open(pages: Record<string, TestPage>) {
 
   return {
     site,
+    window,
     page,
     world,
     authorize,
+    findCard,
     press,
     load,
     reach,
@@ -155,7 +157,8 @@ async function open(pages: Record<string, TestPage>) {
 }
 
 test('a login that worked is saved, and filled in the next time by its owner', async () => {
-  const { site, world, authorize, press, load, click, type, textIn, enterWithKeyboard } = await open({});
+  const { site, window, world, authorize, findCard, press, load, click, type, textIn, enterWithKeyboard } =
+    await open({});
   await load(`${site.origin}/login`);
   await type('#name', ' ada ');
   await type('#password', 'secret one');
@@ -166,6 +169,11 @@ test('a login that worked is saved, and filled in the next time by its owner', a
     .toMatchObject([{ origin: site.origin, username: 'ada', password: 'secret one' }]);
 
   await load(`${site.origin}/login`);
+  await click('#name');
+  await vi.waitUntil(() => findCard()?.state.visible);
+  // To the address, or to Ask: the offer lay over what is listed there.
+  await window.page.focus();
+  await expect.poll(() => findCard() === undefined).toBe(true);
   await click('#name');
   await enterWithKeyboard();
   await expect.poll(() => textIn('#password')).toBe('secret one');

@@ -156,13 +156,15 @@ export function createPersonalDetailsPrompt(parts: {
 }
 
 /**
- * Ends when the page or its window is no longer what the list was opened over. That the window has lost the keyboard
- * says nothing: it is also told so while the keyboard goes from one of its pages or frames to another.
+ * Ends when the page or its window is no longer what the list was opened over, or the person has gone on to the window's
+ * own page, such as the address or Ask. That the window has lost the keyboard says nothing: it is also told so while the
+ * keyboard goes from one of its pages or frames to another.
  */
 function watch(page: PageView, end: () => void): () => void {
   const offs = [
     page.on('navigation-started', end),
     page.on('closed', end),
+    page.window.page.on('focus', end),
     ...(['resized', 'hidden', 'minimized', 'closed'] as const).map((event) => page.window.on(event, end)),
   ];
   return () => {

@@ -34,6 +34,7 @@ interface ActivePrompt {
   readonly getSecret: (() => string) | undefined;
   readonly settle: (answer: PasswordPromptAnswer) => void;
   readonly timer: NodeJS.Timeout;
+  readonly stopWatching: (() => void) | undefined;
   card?: PageCard;
 }
 
@@ -62,7 +63,10 @@ export function createPasswordPrompt(parts: {
     const { promise, resolve } = Promise.withResolvers<PasswordPromptAnswer>();
     const timer = setTimeout(() => finish(prompt, null), ANSWER_LIMIT_MS);
     timer.unref();
-    const prompt: ActivePrompt = { page, model, getSecret, settle: resolve, timer };
+    // Accounts are offered at a field: who has gone on to the address or to Ask doesn't want them any more.
+    const stopWatching =
+      model.kind === 'fill' ? page.window.page.on('focus', () => finish(prompt, null)) : undefined;
+    const prompt: ActivePrompt = { page, model, getSecret, settle: resolve, timer, stopWatching };
     active = prompt;
     parts.onShow?.();
     open(prompt).catch(() => finish(prompt, null));
@@ -94,6 +98,7 @@ export function createPasswordPrompt(parts: {
     if (active !== prompt) return;
     active = undefined;
     clearTimeout(prompt.timer);
+    prompt.stopWatching?.();
     await prompt.card?.close();
     prompt.settle(answer);
   }
