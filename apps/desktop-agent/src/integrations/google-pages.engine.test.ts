@@ -310,7 +310,7 @@ test('a day is read from Calendar’s page, is empty only when the page proves i
   expect(withAgenda(day).output).toMatchObject({
     meetings: [
       { title: 'Stand-up', guests: [{ email: 'bob@example.com', name: 'Bob, Attending' }] },
-      { title: 'Party', guests: 'not known' },
+      { title: 'Party', entry: '11pm – 1am, Party', guests: 'not known' },
     ],
   });
 

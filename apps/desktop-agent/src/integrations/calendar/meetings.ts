@@ -116,12 +116,20 @@ export function withAgenda(result: CalendarMeetingsResult): CalendarMeetingsResu
  * A meeting's place and guests, for a question about them. A place that is a link lets anybody in, and stays
  * out of what is told. What could not be read is named: left out, it would pass for a meeting without guests.
  */
-function placeAndGuests({ title, location = NOT_READ, attendees }: CalendarMeeting) {
+function placeAndGuests({ title, location, raw, attendees }: CalendarMeeting) {
   const guests = attendees
     ?.filter(({ self }) => !self)
     .map(({ email, displayName, responseStatus }) => ({ email, name: displayName, answer: responseStatus }));
-  return { title, place: location?.includes('://') ? 'online' : location, guests: guests ?? NOT_READ };
+  // An entry of the page has its place somewhere in its text.
+  const place =
+    location === undefined ? { entry: isLink(raw) ? NOT_READ : raw } : { place: placeOf(location) };
+  return { title, ...place, guests: guests ?? NOT_READ };
 }
+
+const placeOf = (location: string | null) => (location && isLink(location) ? 'online' : location);
+
+/** Also one without its scheme, such as meet.example/abc. */
+const isLink = (text: string) => /:\/\/|\.\p{L}+\//u.test(text);
 
 const dayLabel = (date: string) =>
   new Date(date).toLocaleDateString('en-US', {
