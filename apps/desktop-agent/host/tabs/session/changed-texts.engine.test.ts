@@ -1,9 +1,12 @@
+import { text } from 'node:stream/consumers';
 import { expect, test } from 'vitest';
 
 import { startTestSite } from '#shell/testing/test-site.ts';
 import { crash, openTestTabs } from '../testing/open-test-tabs.ts';
 
 const HOURS = 'Open from 9 to 5 on all days.';
+/** Longer than it takes until what was typed is kept. */
+const SAVES_AFTER_MS = 4_000;
 
 /** A text, what the person made of it, what somebody else did meanwhile, and what stands there in the end. */
 const TEXTS = [
@@ -68,6 +71,52 @@ test('what was added to a text is there again, beside what somebody else has mad
   await expect
     .poll(() => stage.pushed(window, 'lastingNotice'))
     .toEqual([expect.stringContaining('and two eggs'), expect.stringContaining('and new shelves')]);
+});
+
+test('a text with another one added is not saved by its page before the person has come there to look it over', async () => {
+  let board = HOURS;
+  const saved: string[] = [];
+  await using site = await startTestSite({
+    '/board': (_, response) =>
+      response.end(`<!doctype html><title>Board</title><textarea cols="60">${board}</textarea><script>
+        let timer;
+        document.querySelector('textarea').oninput = ({ target }) => {
+          clearTimeout(timer);
+          timer = setTimeout(() => fetch('/save', { method: 'PUT', body: target.value }), ${SAVES_AFTER_MS});
+        };</script>`),
+    '/save': async (request, response) => {
+      saved.push(await text(request));
+      response.end();
+    },
+  });
+  await using stage = await openTestTabs();
+  const window = await stage.openWindow();
+  const url = `${site.origin}/board`;
+  const tab = await stage.open(url);
+  const { view } = tab;
+  await view.focus();
+  await view.evaluate('document.querySelector("textarea").focus()');
+  await view.press({ key: 'End' });
+  await view.insertText(' Closed at Easter.');
+  await expect.poll(stage.leftPages).toContain('Closed at Easter');
+  await crash(stage, tab);
+  expect(saved).toEqual([]);
+
+  board = HOURS.replace('9', '10');
+  const both = `${board} Closed at Easter.`;
+  await stage.tabs.reloadBrowserPage(tab);
+  await stage.loaded(url);
+  await expect.poll(() => view.evaluate('document.querySelector("textarea").value')).toBe(both);
+  await expect
+    .poll(() => stage.pushed(window, 'laterNotice'))
+    .toEqual([expect.stringContaining('look it over before you save')]);
+  // By the page's own clock, which would have saved it by then.
+  await view.evaluate(`new Promise((resolve) => setTimeout(resolve, ${SAVES_AFTER_MS + 500}))`);
+  expect(saved).toEqual([]);
+
+  await view.focus();
+  await view.press({ key: 'End' });
+  await expect.poll(() => saved).toEqual([both]);
 });
 
 test('a word that was corrected stands in its own place also where its editor gets it back out of sight', async () => {

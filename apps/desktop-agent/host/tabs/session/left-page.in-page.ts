@@ -1229,8 +1229,10 @@ export function tellWhatIsLeft(
           if (isSettled || !isAwaited) tellOfLost(field, left);
           return isAwaited;
         }
-        if (!asBefore && start && start.value !== left.value) tellOfOthers(field);
-        const isKnown = pressedAt > 0 || isEditor(field) || !isOnSite(left);
+        // The person is to look that over before the page, which may save by itself, hears of it.
+        const isJoined = !asBefore && start !== undefined;
+        if (isJoined && start.value !== left.value) tellOfOthers(field);
+        const isKnown = pressedAt > 0 || isEditor(field) || !(isJoined || isOnSite(left));
         const waitsForPerson = isPutAway(field);
         if ((waitsForPerson || !isKnown) && (show(field, (start ?? left).value) || waitsForPerson))
           return true;
