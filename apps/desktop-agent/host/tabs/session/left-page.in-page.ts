@@ -223,6 +223,10 @@ export function tellWhatIsLeft(
   let missing: readonly LeftField[] = [];
   /** The same for parts that aren't there, or not long enough. */
   let awaitedParts: readonly LeftPart[] = [];
+  /** The same for the document itself. A PDF has no pages until somebody sees it. */
+  let awaitedPlace: LeftDocument['scrolled'] | undefined;
+  /** When the document last came into sight. */
+  let seenAt = 0;
   /** The person has begun to read or write: nothing moves under their eyes any more. */
   let inUse = false;
   /** When the person last pressed something in the page; 0 before that. */
@@ -391,7 +395,7 @@ export function tellWhatIsLeft(
     }
     return {
       fields: [...fields, ...awaited.map((field) => ({ ...field, awaited: true }))],
-      scrolled: { x: Math.round(scrollX), y: Math.round(scrollY) },
+      scrolled: (!inUse && awaitedPlace) || { x: Math.round(scrollX), y: Math.round(scrollY) },
       parts: describeParts(),
     };
   }
@@ -1249,13 +1253,17 @@ export function tellWhatIsLeft(
         awaitedParts = inUse ? [] : awaitedParts.filter((part) => !scrollPart(part, reached));
         isThere = inUse || (awaitedParts.length === 0 && Math.abs(scrollY - scrolled.y) < 2);
       }
-      if (isOver) [isThere, isLate, awaitedParts] = [true, true, []];
+      isLate = isOver;
+      if (!document.hidden && Date.now() >= Math.max(until, seenAt + PUT_BACK_WITHIN_MS))
+        [isThere, awaitedParts] = [true, []];
+      awaitedPlace = isThere ? undefined : scrolled;
+      const isOnItsWay = !isThere && !(isOver && document.hidden);
       const isWatched = entered.size > 0 || (missing.length > 0 && shown.size > 0);
       const isAwaiting = missing.length > 0 || chosenAgain.size > 0;
       // Somebody may go on with an entry of a list, or choose a chat, only after a while.
       const isOneOfSeveral = missing.some((left) => left.around || left.title?.length);
-      if (isWatched || !isThere || isOneOfSeveral || (isAwaiting && !isOver))
-        nextPutBack = setTimeout(putBackMissing, isOver ? LOOK_AGAIN_MS : 250);
+      if (isWatched || isOnItsWay || isOneOfSeveral || (isAwaiting && !isOver))
+        nextPutBack = setTimeout(putBackMissing, isOver && !isOnItsWay ? LOOK_AGAIN_MS : 250);
       tellSoon();
     }
     putBackMissing();
@@ -1329,6 +1337,10 @@ export function tellWhatIsLeft(
   for (const type of ['keydown', 'pointerdown', 'touchstart']) addEventListener(type, pressed, early);
   for (const type of ['keydown', 'pointerdown', 'focusin']) addEventListener(type, cameTo, early);
   for (const type of ['blur', 'focusout']) addEventListener(type, wentFrom, early);
+  document.addEventListener('visibilitychange', () => {
+    seenAt = Date.now();
+    if (awaitedPlace && !document.hidden) putBackNow();
+  });
   // Back may lead to the very same document again.
   addEventListener('pageshow', ({ persisted }) => {
     told = '';

@@ -383,6 +383,50 @@ test('a page comes back where the person was reading, also when its editor shows
   await expect.poll(shown).toEqual(['Dear Sam, thank you', 1234, 567]);
 });
 
+test('a PDF is where the person was reading when they come back to it at last, however often it has loaded unseen', async () => {
+  const pages = [3, 4, 5, 6, 7, 8];
+  const PDF = `%PDF-1.1
+1 0 obj<</Type/Catalog/Pages 2 0 R>>endobj
+2 0 obj<</Type/Pages/Kids[${pages.map((page) => `${page} 0 R`).join(' ')}]/Count ${pages.length}>>endobj
+${pages.map((page) => `${page} 0 obj<</Type/Page/Parent 2 0 R/MediaBox[0 0 600 800]>>endobj`).join('\n')}
+trailer<</Root 1 0 R>>`;
+  await using site = await startTestSite({
+    '/lease.pdf': (_, response) =>
+      void response.writeHead(200, { 'content-type': 'application/pdf' }).end(PDF),
+    '/news': 'News',
+  });
+  await using stage = await openTestTabs();
+  let window = await stage.openWindow();
+  stage.tabs.restoreBrowserSessionState(window);
+  const url = `${site.origin}/lease.pdf`;
+  const { id } = await stage.open(url);
+  // The engine's viewer shows the pages in a frame of its own, which comes late.
+  const inPages = async (script: string) => {
+    const frames = stage.tabs.all().find((tab) => tab.id === id)?.view.frames ?? [];
+    const pagesFrame = frames.find((frame) => frame.parent && frame.url === url);
+    return pagesFrame?.evaluate(script).catch(() => undefined);
+  };
+  await expect
+    .poll(async () => {
+      // The viewer goes to the first page when all of them are there.
+      await inPages('scrollTo(0, 1234)');
+      return stage.leftPages();
+    })
+    .toContain('1234');
+  await stage.open(`${site.origin}/news`);
+
+  for (const _ of ['today', 'tomorrow']) {
+    await window.destroy();
+    window = await stage.openWindow();
+    await expect.poll(() => inPages('document.hidden && document.readyState')).toBe('complete');
+    // Hours pass, and the page has looked at its clock again.
+    await inPages(`{ const now = Date.now; Date.now = () => now() + 3_600_000; }
+      new Promise((resolve) => setTimeout(resolve, 2_000))`);
+  }
+  await stage.host.show({ id, resumeOverlay: true });
+  await expect.poll(() => inPages('scrollY')).toBe(1234);
+});
+
 test('a text outlasts a visit out of sight, where its editor takes it and draws nothing, and can be written on', async () => {
   await using site = await startTestSite({
     '/letter': `<!doctype html><div id="editor" contenteditable><p><br></p></div><input id="day" type="date"><script>
