@@ -1,7 +1,7 @@
 // The tools that only look: at a file, into a folder, for a text.
 import type { Dirent } from 'node:fs';
 import { lstat, readdir, readFile } from 'node:fs/promises';
-import { join } from 'node:path';
+import { basename, join, matchesGlob } from 'node:path';
 
 import { textOf } from '#shared/checks.ts';
 import { codedError, errorCode } from '#shared/coded-error.ts';
@@ -76,12 +76,14 @@ async function* walk(
   folder: string,
   prefix: string,
   levels: number,
+  isOpen = (_name: string) => true,
 ): AsyncGenerator<{ path: string; type: string }> {
   const children = await readdir(folder, { withFileTypes: true });
   for (const child of children.sort((one, other) => one.name.localeCompare(other.name))) {
     const path = prefix + child.name;
     yield { path, type: typeOf(child) };
-    if (child.isDirectory() && levels > 0) yield* walk(join(folder, child.name), `${path}/`, levels - 1);
+    if (child.isDirectory() && levels > 0 && isOpen(child.name))
+      yield* walk(join(folder, child.name), `${path}/`, levels - 1, isOpen);
   }
 }
 
@@ -112,9 +114,13 @@ export async function searchWorkspaceFiles(
       '100',
     ];
     const args = [...options, ...(glob ? ['--glob', glob] : []), '--', query, path];
-    const found = await executeFile('rg', args, root, settings).catch((error) => {
+    const found = await executeFile('rg', args, root, settings).catch(async (error) => {
       const isNothingFound = errorCode(error) === '1';
       if (isNothingFound) return { output: '' };
+      // Few people have the program.
+      if (errorCode(error) === 'workspace_command_unavailable') {
+        return { output: (await matchingLines(query, path, glob)).join('\n') };
+      }
       throw codedError('workspace_search_failed', commandErrorMessage(error, 'Workspace search failed.'));
     });
     const lines = found.output.split('\n').filter(Boolean);
@@ -130,4 +136,35 @@ export async function searchWorkspaceFiles(
       evidenceCache: localEvidence('workspace_search_files', path, `${matches.length} matches found`),
     };
   });
+}
+
+const MOST_IN_FILE = 100;
+const LONGEST_SEARCH_MS = 20_000;
+
+/** The lines with a text, told as `rg` tells them, from the files that it would look into. */
+async function matchingLines(query: string, path: string, glob: string): Promise<string[]> {
+  const isSeen = (name: string) => !name.startsWith('.') && name !== 'node_modules';
+  const isMeant = (name: string) => !glob || matchesGlob(glob.includes('/') ? name : basename(name), glob);
+  const end = Date.now() + LONGEST_SEARCH_MS;
+  if ((await lstat(path)).isFile()) return linesIn(path);
+  const found: string[] = [];
+  for await (const { path: name, type } of walk(path, '', DEEPEST_FOLDER, isSeen)) {
+    if (Date.now() > end)
+      throw codedError('workspace_search_failed', 'Workspace search failed. It took too long.');
+    if (type === 'file' && isSeen(basename(name)) && isMeant(name))
+      found.push(...(await linesIn(join(path, name))));
+    if (found.length > MOST_MATCHES) break;
+  }
+  return found;
+
+  async function linesIn(file: string): Promise<string[]> {
+    if ((await lstat(file)).size > MAX_FILE_BYTES) return [];
+    const text = await readFile(file, 'utf8').catch(() => '');
+    if (text.includes('\0')) return [];
+    const lines = text.split(/\r?\n/).flatMap((line, index) => {
+      const at = line.indexOf(query);
+      return at < 0 ? [] : `${file}:${index + 1}:${Buffer.byteLength(line.slice(0, at)) + 1}:${line}`;
+    });
+    return lines.slice(0, MOST_IN_FILE);
+  }
 }

@@ -342,6 +342,18 @@ test.skipIf(!ripgrepFolder)('a search takes its query as text, and follows no li
   expect((await run('rg -n -e needle -e classified')).output).toBe('a.txt:1:needle --pre');
 });
 
+test('a search finds the same on a machine without the program for it', async () => {
+  const { workspace, cwd, bin } = await openRepository();
+  workspace.env.PATH = bin;
+  await mkdir(join(cwd, 'letters'));
+  await writeFile(join(cwd, 'letters', 'ben.md'), 'Dear Ben,\nno needle here\n');
+  const search = (query: string, glob?: string) => searchWorkspaceFiles(workspace, { query, glob, cwd });
+  const inLetter = `${join(cwd, 'letters', 'ben.md')}:2:4:no needle here`;
+  expect((await search('needle')).matches).toEqual([`${join(cwd, 'a.txt')}:1:1:needle --pre`, inLetter]);
+  expect((await search('needle', '*.md')).matches).toEqual([inLetter]);
+  expect(await search('classified')).toMatchObject({ ok: true, message: 'No matching text was found.' });
+});
+
 test('a command text is split as a shell would split it', () => {
   expect(tokenizeCommand(`ab"c d"e '' 'a\\b' "q\\"" x\\ y \\`)).toEqual([
     'abc de',
