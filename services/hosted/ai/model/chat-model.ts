@@ -21,6 +21,8 @@ export interface ModelSettings extends ModelServer {
   readonly silenceMs?: number;
   /** How many tokens of a prompt even a slow machine reads in a second. */
   readonly readingRate?: number;
+  /** After how long a server that is still loading its model is asked again. */
+  readonly loadingSeconds?: number;
 }
 
 export type MessagePart =
@@ -100,6 +102,8 @@ const READING_RATE = 30;
 const FORM_TEMPERATURE = 0.2;
 const LONGEST_WAIT_SECONDS = 30;
 const MOST_WAITS = 2;
+/** What a model on the person's own machine takes until it answers the first question of the day. */
+const LOADING_SECONDS = 20;
 
 /** Asks any server that speaks the common chat-completions form. */
 export function createChatModel(settings: ModelSettings): ChatModel {
@@ -175,7 +179,9 @@ async function askOnce(settings: ModelSettings, body: object, listener: Listener
     const reason = reasonIn(failure ?? pieces[0]) || (/^\s*[<{[]/.test(text) ? '' : text.trim());
     const told = settings.key ? reason.replaceAll(settings.key, '…') : reason;
     const size = membersOf((failure ?? pieces[0])?.error).n_ctx;
-    throw new ModelRefusal(response.status, told, retryAfter(response), size);
+    const isLoading = response.status === 503 && /\bloading\b/i.test(told);
+    const wait = isLoading ? (settings.loadingSeconds ?? LOADING_SECONDS) : undefined;
+    throw new ModelRefusal(response.status, told, retryAfter(response) ?? wait, size);
   }
   if (!pieces.some(({ choices }) => Array.isArray(choices))) {
     if (broken) throw broken;

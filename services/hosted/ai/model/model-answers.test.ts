@@ -475,6 +475,13 @@ test('gives a long prompt the time to be read', async () => {
   expect((await select()).result).toEqual(GOOD);
 });
 
+test('waits for a server that is still loading its model', async () => {
+  const loading = refuses(503, { error: { message: 'Loading model' } });
+  const { select, asked } = await openModel([loading, loading, GOOD], { loadingSeconds: 0.05 });
+  expect(await select()).toMatchObject({ result: GOOD });
+  expect(asked).toHaveLength(3);
+});
+
 test.each([429, 503])('waits as long as a server says with status %i', async (status) => {
   const { select } = await openModel([refuses(status, {}, { 'retry-after': '0.2' }), GOOD]);
   const start = performance.now();
