@@ -105,7 +105,7 @@ export function createFind(live: LiveView): Find {
  * Whether a frame is of the engine's own viewer of PDFs, whose frames hold buttons and the file's name, and the
  * document only as a picture.
  */
-function isPdfViewer({ url }: Frame): boolean {
+export function isPdfViewer({ url }: Frame): boolean {
   return url.startsWith('chrome-extension:');
 }
 

@@ -1,6 +1,7 @@
 import { ignoreGone } from '../engine/errors.ts';
 import type { Off, Opening, ViewPlace } from '../types/index.ts';
 import type { FrameViewPlace } from '../windows/frame-page.in-page.ts';
+import { isPdfViewer } from './find.ts';
 import type { LiveView } from './live-view.ts';
 import { clipAround } from './openings.ts';
 
@@ -10,6 +11,8 @@ export interface OwnPlace
   readonly current: FrameViewPlace;
 }
 
+/** Longer than a machine with much to do takes. */
+const PDF_DRAWS_WITHIN_MS = 20_000;
 const ASK_WINDOW_EVERY_MS = 200;
 
 /**
@@ -71,7 +74,10 @@ export function createPlace(live: () => LiveView, fill: boolean): OwnPlace {
       await apply();
     },
     async setVisible(visible: boolean) {
-      if (live().state.change({ visible })) await apply();
+      if (!live().state.change({ visible })) return;
+      if (visible || !live().frames.all.some(isPdfViewer)) await apply();
+      // Hidden before it has drawn its pages, the engine's viewer would never show them.
+      else setTimeout(await keepRendering(), PDF_DRAWS_WITHIN_MS).unref();
     },
   });
 }

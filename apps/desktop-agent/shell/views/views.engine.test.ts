@@ -39,6 +39,18 @@ beforeAll(async () => {
         '%PDF-1.1\n1 0 obj <</Type/Catalog/Pages 2 0 R>> endobj\n2 0 obj <</Type/Pages/Kids[]/Count 0>> endobj',
       );
     },
+    '/page.pdf': (_, response) => {
+      response.setHeader('content-type', 'application/pdf');
+      response.end(
+        [
+          '%PDF-1.1',
+          '1 0 obj<</Type/Catalog/Pages 2 0 R>>endobj',
+          '2 0 obj<</Type/Pages/Kids[3 0 R]/Count 1>>endobj',
+          '3 0 obj<</Type/Page/Parent 2 0 R/MediaBox[0 0 600 800]>>endobj',
+          'trailer<</Root 1 0 R>>',
+        ].join('\n'),
+      );
+    },
     '/steps': `<input type="password"><script>
       window.step = history.state;
       addEventListener('popstate', ({ state }) => { window.step = state; });
@@ -331,6 +343,16 @@ test('finding goes round the matches of every frame that can be seen', async () 
   ]);
   await page.view.load(`${site.origin}/file`);
   expect(await page.view.find('file')).toMatchObject({ matches: 0, hasPdf: true });
+});
+
+test('a PDF that is hidden while its viewer comes up goes on drawing its pages, which it would never show otherwise', async () => {
+  await using page = await openView();
+  const { view } = page;
+  await view.load(`${site.origin}/page.pdf`);
+  await expect.poll(() => view.frames.some(({ url }) => url.startsWith('chrome-extension:'))).toBe(true);
+  await view.setVisible(false);
+  const draw = 'new Promise((resolve) => requestAnimationFrame(() => resolve("drawn")))';
+  expect(await view.evaluate(draw, { timeoutMs: 10_000 })).toBe('drawn');
 });
 
 test('finding begins where the person reads, and stays there while they write on', async () => {
