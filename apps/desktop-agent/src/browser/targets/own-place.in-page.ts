@@ -10,8 +10,6 @@ interface Place {
   patience?: ReturnType<typeof setTimeout>;
   isOver?: boolean;
   until: number;
-  /** Hears the keys that a document gets. */
-  readonly hearKeys: (scope: Window) => void;
   /** Gives the keys back to the person, with what they have typed meanwhile. */
   readonly giveBack: () => void;
   readonly end: () => void;
@@ -37,14 +35,19 @@ export function keepPlace({ ownInputs, hands }: PlaceTaking): void {
   /** A page that asks something has nobody who would end the task's turn. */
   const LONGEST_TURN_MS = 5_000;
   const PERSONS = Symbol.for('orvan.personsField');
-  const scope: { [PLACE]?: Place; [PERSONS]?: HTMLElement | undefined } = window as object;
-  const last = scope[PLACE];
+  type Scope = Window & { [PLACE]?: Place; [PERSONS]?: HTMLElement | undefined };
+  // Many editors write in a frame of their own. Whoever goes on from one to the other has one place in all of them.
+  if (window.frameElement) return;
+  const scopes: Scope[] = [window];
+  for (const scope of scopes)
+    for (const { contentDocument } of scope.document.querySelectorAll('iframe'))
+      if (contentDocument?.defaultView) scopes.push(contentDocument.defaultView);
+  const last = scopes[0]?.[PLACE];
   last?.end();
   /** The step before has left the caret in its field for this one, which chooses from the list there. */
   const goesOn = last?.isTasksTurn && last.keys !== undefined && !last.isOver;
-  scope[PERSONS] = undefined;
+  for (const scope of scopes) scope[PERSONS] = undefined;
 
-  // Many editors write in a frame of their own.
   const innerFocus = (element: Element) =>
     (element.shadowRoot ?? (element as Partial<HTMLIFrameElement>).contentDocument)?.activeElement;
   const focused = () => {
@@ -68,7 +71,7 @@ export function keepPlace({ ownInputs, hands }: PlaceTaking): void {
   const persons = isHere ? active : last?.field;
   if (!persons?.isConnected || (isHere && isPressed)) return;
   const field: HTMLElement = persons;
-  scope[PERSONS] = field;
+  for (const scope of scopes) scope[PERSONS] = field;
   const selection = field.ownerDocument.getSelection();
   const isMarked = isHere && field.isContentEditable && selection?.rangeCount;
   const caret = isMarked ? selection.getRangeAt(0).cloneRange() : !isHere && last?.caret;
@@ -77,13 +80,15 @@ export function keepPlace({ ownInputs, hands }: PlaceTaking): void {
   const end = () => {
     over.abort();
     clearTimeout(place.patience);
-    delete scope[PLACE];
+    for (const scope of scopes) delete scope[PLACE];
   };
-  const hear = (type: string, listener: (event: Event) => void, where: Window = window) =>
-    where.addEventListener(type, (event) => event.isTrusted && listener(event), {
-      capture: true,
-      signal: over.signal,
-    });
+  const hear = (type: string, listener: (event: Event) => void) => {
+    for (const scope of scopes)
+      scope.addEventListener(type, (event) => event.isTrusted && listener(event), {
+        capture: true,
+        signal: over.signal,
+      });
+  };
   const place: Place = {
     field,
     caret: caret || undefined,
@@ -91,14 +96,10 @@ export function keepPlace({ ownInputs, hands }: PlaceTaking): void {
     keys: goesOn && hands === 'others' ? [] : undefined,
     held: last?.held ?? [],
     until: Number.POSITIVE_INFINITY,
-    hearKeys(where) {
-      if (!heard.has(where)) hear('keydown', hearKey, where);
-      heard.add(where);
-    },
     giveBack,
     end,
   };
-  scope[PLACE] = place;
+  for (const scope of scopes) scope[PLACE] = place;
   const noteCaret = () => {
     if (field.isContentEditable && focused() === field && selection?.rangeCount)
       place.caret = selection.getRangeAt(0).cloneRange();
@@ -106,8 +107,7 @@ export function keepPlace({ ownInputs, hands }: PlaceTaking): void {
   // Later somebody else has put the caret there, such as an automation, or the person has come back and sees it.
   for (const type of ['focusin', 'pointerdown']) hear(type, () => place.isOver && end());
   hear('input', noteCaret);
-  const heard = new Set<Window>();
-  place.hearKeys(window);
+  hear('keydown', hearKey);
 
   function hearKey(event: Event): void {
     const { key, ctrlKey, altKey, metaKey, shiftKey } = event as KeyboardEvent;
@@ -212,17 +212,8 @@ export function returnPlace({ limitMs, since }: { readonly limitMs: number; read
  */
 export function takeKeys(_field: Element, pressed: readonly string[]): void {
   const PLACE = Symbol.for('orvan.place');
-  let scope = window as Window & { [PLACE]?: Place };
-  // Many editors write in a frame of their own.
-  try {
-    while (!scope[PLACE] && scope !== scope.parent) scope = scope.parent;
-  } catch {
-    // It belongs to another site.
-    return;
-  }
-  const { [PLACE]: place } = scope;
+  const { [PLACE]: place }: { [PLACE]?: Place } = window as object;
   if (!place) return;
-  if (scope !== window) place.hearKeys(window);
   // The library presses no other letters: the rest it puts there as a text.
   const names: Readonly<Record<string, string>> = { '\n': 'Enter', Space: ' ' };
   const keys = pressed
@@ -261,7 +252,7 @@ export function fillBeside(
   // Many editors write in a frame of their own.
   const innerFocus = (element: Element) =>
     (element.shadowRoot ?? (element as Partial<HTMLIFrameElement>).contentDocument)?.activeElement;
-  let active = document.activeElement;
+  let active = (own?.ownerDocument ?? document).activeElement;
   for (let inner = active; inner; inner = innerFocus(inner) ?? null) active = inner;
   const isText =
     field instanceof HTMLTextAreaElement ||

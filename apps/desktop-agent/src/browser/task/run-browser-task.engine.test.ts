@@ -9,7 +9,7 @@ import { withRequestCancellation } from '../../execution/request-cancellation.ts
 import { withExecutionWatchdog } from '../../execution/watchdog.ts';
 import { redactKeptText } from '../../turns/redaction/message.ts';
 import { sha256 } from '../evidence/digest.ts';
-import { fillBeside } from '../targets/own-place.in-page.ts';
+import { fillBeside, takeKeys } from '../targets/own-place.in-page.ts';
 import { openTestTabs, type TestTabs } from '../testing/open-test-tabs.ts';
 import {
   act,
@@ -720,6 +720,25 @@ test('whoever writes in a field goes on there also between a click of the task o
     expect(await name.evaluate(fillBeside, { text: 'Ada' })).toBe(true);
   });
   expect([await letter.inputValue(), await name.inputValue()]).toEqual(['Dear all', 'Ada']);
+});
+
+test('whoever writes beside an editor that stands in a frame goes on there while the task writes in it', async () => {
+  const frame = `<iframe srcdoc="<body contenteditable></body>"></iframe>`;
+  await using tab = await tabs.open(`<textarea id="letter"></textarea>${frame}`);
+  const { keyboard } = tab.page;
+  const [letter, editor] = [tab.page.locator('#letter'), tab.page.frameLocator('iframe').locator('body')];
+  await letter.click();
+  await keyboard.type('Dear', { delay: 30 });
+  const hands = { ownInputs: [{ from: Date.now(), to: Infinity, targets: [] }], hands: 'others' } as const;
+  await keepingPlace(tab.page, { ...hands, pressesField: true }, () => editor.click());
+  await keepingPlace(tab.page, { ...hands, pressesField: false }, async () => {
+    await keyboard.type(' all', { delay: 30 });
+    await editor.click();
+    await editor.evaluate(takeKeys, [...'Hello']);
+    for (const letters of ['He', ' of', 'llo', ' you']) await keyboard.type(letters, { delay: 30 });
+  });
+  await expect.poll(() => letter.inputValue()).toBe('Dear all of you');
+  expect(await editor.innerText()).toBe('Hello');
 });
 
 test('after ticking a box the task presses Enter in the field in which it has typed', async () => {
