@@ -59,10 +59,17 @@ export interface PageReading {
 export interface BrowserWork {
   /** What a page shows and which controls it has, without the values of its fields. */
   collectInteractivePageContext(page: BrowserPage): Promise<CompactBrowserEvidence>;
-  /** The text at an address: in the given page, whose lock the caller holds, else in one that is found or opened. */
+  /**
+   * The text at an address: in the given page, whose lock the caller holds, else in the one that the person looks at, else in
+   * one that is opened for it.
+   */
   capturePageContentAtUrl(
     runtime: BrowserRuntime,
-    source: { readonly url: string; readonly browserPage?: BrowserPage | null },
+    source: {
+      readonly url: string;
+      readonly browserPage?: BrowserPage | null;
+      readonly shownPage?: BrowserPage | null | undefined;
+    },
   ): Promise<PageContent>;
   /** Tries to reach what a recording no longer reaches, on a page whose lock the caller holds. It sends nothing. */
   adaptRecordedWorkflowReplay(

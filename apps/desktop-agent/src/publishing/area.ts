@@ -24,9 +24,12 @@ export function create(runtime: Runtime): RuntimeArea<Publishing> {
 
   function readersFor({ runtime: browser, turn }: ActionRequest): SourceReaders {
     const { agentTurnCore, browserWork } = runtime.services();
+    const shownPage = turn.activeBrowserPage;
     return {
       ...(browser &&
-        browserWork && { capturePage: (url) => browserWork.capturePageContentAtUrl(browser, { url }) }),
+        browserWork && {
+          capturePage: (url) => browserWork.capturePageContentAtUrl(browser, { url, shownPage }),
+        }),
       readConnectedApp: (request) =>
         agentTurnCore.runKnownAction(browser, 'connected_app_read', request, turn),
     };

@@ -27,7 +27,7 @@ import { pictureForModel } from '../pictures/picture-for-model.ts';
 import { readBrowserContext } from '../safety/bounded-read.ts';
 import { notOpened, openAddress } from '../steps/task-pages.ts';
 import { watchOpenDocuments } from '../task/own-words.ts';
-import type { AskedPage, PageContent, PageReading } from '../types.ts';
+import type { AskedPage, BrowserWork, PageContent, PageReading } from '../types.ts';
 import { collectAskPageContent } from './ask-page.ts';
 import { inspectOpenPageDocument, type PolicyReader, readOpenPageDocument } from './open-document.ts';
 import {
@@ -129,9 +129,14 @@ export function createPageReading(tools: PageReadingTools) {
     return appendDevToolsEvidence(content, devTools);
   }
 
-  /** Works on the tab that shows the address, or on a page that is opened for it and closed again. */
-  async function onPageAt<Result>(runtime: BrowserRuntime, url: URL, work: (page: Page) => Promise<Result>) {
-    const open = selectActiveRuntimePage(runtime.context.pages(), url.href);
+  /** Works on the one of these tabs that shows the address, or on a page that is opened for it and closed again. */
+  async function onPageAt<Result>(
+    runtime: BrowserRuntime,
+    url: URL,
+    work: (page: Page) => Promise<Result>,
+    tabs: readonly Page[] = runtime.context.pages(),
+  ) {
+    const open = selectActiveRuntimePage(tabs, url.href);
     if (open) return withPageLock(open, () => whileRendering(open, work));
     const page = await browser.createPage(runtime, { owner: 'task' });
     try {
@@ -144,7 +149,7 @@ export function createPageReading(tools: PageReadingTools) {
   /** The caller holds the lock of the page that it gives. */
   async function capturePageContentAtUrl(
     runtime: BrowserRuntime,
-    { url: address, browserPage }: { readonly url: string; readonly browserPage?: Page | null },
+    { url: address, browserPage, shownPage }: Parameters<BrowserWork['capturePageContentAtUrl']>[1],
   ): Promise<PageContent> {
     const url = addressOf(address);
     if (!url) return refusal('source_page_required');
@@ -155,7 +160,8 @@ export function createPageReading(tools: PageReadingTools) {
       return { ok: true, url: output.sourceUrl, title: output.title, [text]: output.content };
     }
     try {
-      if (!browserPage) return await onPageAt(runtime, url, capture);
+      // A tab that was left open may show the news of last week.
+      if (!browserPage) return await onPageAt(runtime, url, capture, shownPage ? [shownPage] : []);
       return await whileRendering(browserPage, async (page) => {
         if (!selectActiveRuntimePage([page], url.href)) await openAddress(runtime, page, url);
         return capture(page);

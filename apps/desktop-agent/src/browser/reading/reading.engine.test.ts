@@ -217,6 +217,19 @@ test('an address is read and reviewed in a page that is closed again', async () 
   expect(runtime.context.pages().map((page) => page.url())).not.toContain(url);
 });
 
+test('an address is read as it is now, unless the person looks at the page that shows it', async () => {
+  let day = 0;
+  await using tab = await tabs.open((_, response) => {
+    day += 1;
+    response.setHeader('content-type', 'text/html').end(`<main>News of day ${day}</main>`);
+  });
+  const { page } = tab;
+  const read = (shownPage?: typeof page) =>
+    openReading().capturePageContentAtUrl(tabs.runtime, { url: page.url(), shownPage });
+  expect(await read()).toMatchObject({ visibleText: 'News of day 2' });
+  expect(await read(page)).toMatchObject({ visibleText: 'News of day 1' });
+});
+
 test('a recipe joins what its selectors and its expressions find', async () => {
   await using tab = await tabs.open('<b>A</b><b>A</b><b>B</b>');
   const recipe = {
