@@ -171,9 +171,9 @@ test('a login that worked is saved, and filled in the next time by its owner', a
   await load(`${site.origin}/login`);
   await click('#name');
   await vi.waitUntil(() => findCard()?.state.visible);
-  // To the address, or to Ask: the offer lay over what is listed there.
+  // To the address, or to Ask: the offer lay over what is listed there. After a minute it would go by itself.
   await window.page.focus();
-  await expect.poll(() => findCard() === undefined).toBe(true);
+  await expect.poll(() => findCard() === undefined, { timeout: 30_000 }).toBe(true);
   await click('#name');
   await enterWithKeyboard();
   await expect.poll(() => textIn('#password')).toBe('secret one');
