@@ -102,6 +102,8 @@ export interface RecordedStep extends RecordedTarget {
   readonly refused?: true;
   /** Enter took it from the suggestions under a field. */
   readonly suggested?: true;
+  /** The click only opened or closed something on the page. */
+  readonly unfolds?: true | undefined;
   /** Of a `goto`: the document stayed, and only its address became another one. */
   readonly withinPage?: true;
 }

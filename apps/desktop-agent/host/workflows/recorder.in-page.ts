@@ -346,7 +346,9 @@ export function installWorkflowRecorder(
   function noteSwitched(): void {
     const { step, target, was } = switched ?? {};
     switched = null;
-    if (step && target?.isConnected && isOn(target) === !was) emit({ ...step, checked: !was });
+    if (!step || !target?.isConnected || isOn(target) !== !was) return;
+    const unfolds = target.matches('[aria-expanded]:not([aria-pressed], [aria-checked])') || undefined;
+    emit({ ...step, checked: !was, unfolds });
   }
 
   /**

@@ -122,6 +122,9 @@ const site = await startTestSite({
   '/log': '<!doctype html><textarea id="log">Ran 5 km</textarea><button id="other">Other</button>',
   '/day':
     '<!doctype html><label>Day <input onfocus="nextSibling.hidden = false"><b role="dialog" hidden>May 1 2 3</b></label>',
+  '/filters': `<!doctype html><input id="words"><button id="tags" aria-expanded="false" onclick="ariaExpanded = true; keep('/me')">Tags</button>
+    <button id="more" onclick="keep('/clicks')">More</button><button id="save" onclick="keep('/saved')">Save</button><script>
+    const keep = (path) => fetch(path, { method: 'POST' }); words.onclick = () => keep('/clicks')</script>`,
   '/next': '<!doctype html><a id="on" href="/last">On</a>',
 });
 const chat = new WebSocketServer({ port: 0, host: '127.0.0.1' });
@@ -275,6 +278,19 @@ test('a post that is kept as a draft from the first click is no message, however
   await point(other, '#start');
   await type(other, 'b');
   expect((await stop()).brief).toEqual(['click #title', 'fill #title a', 'click #start', 'fill #line b']);
+});
+
+test('a page that keeps what is unfolded and reports each click has not sent anything by that', async () => {
+  const tab = await record(false, '/filters');
+  const posts = () => site.requests.filter(({ url }) => /^\/(me|clicks|saved)$/.test(url ?? '')).length;
+  await point(tab, '#words');
+  await type(tab, ...'a');
+  for (const [place, selector] of ['#tags', '#more', '#save'].entries()) {
+    await point(tab, selector);
+    await expect.poll(posts).toBe(place + 2);
+  }
+  const { steps } = await stop();
+  expect(steps.filter(isFinalRecordedAction).map(({ selector }) => selector)).toEqual(['#save']);
 });
 
 test('a recording begins behind the sign-in that was shown, too', async () => {

@@ -50,6 +50,8 @@ interface Recording {
   readonly sent: Map<number, Sending>;
   /** Where the page sent something that nobody had asked for, as those do that save a draft from time to time. */
   readonly unasked: Set<string>;
+  /** Where it sent something as soon as somebody only clicked into a field: it reports each click there. */
+  readonly reports: Set<string>;
   /** The one in which it began, and those that the recorded pages opened. */
   readonly tabs: Map<Tab, Off>;
   /** Where the last step was made. */
@@ -59,8 +61,8 @@ interface Recording {
 interface Sending {
   readonly formMethod: string;
   readonly mayBeDraft: boolean;
-  /** For each request where it went, if that was so late that the page may have sent it by itself. */
-  readonly late: readonly (string | null)[];
+  /** Where each request went, and whether that was so late that the page may have sent it by itself. */
+  readonly places: readonly { readonly place: string; readonly isLate: boolean }[];
 }
 
 /** Records what the person does in one tab, and in those that it opens. There is one recording for all windows, and it never reaches the disk. */
@@ -162,6 +164,7 @@ export function createWorkflowRecorder(tabs: Pick<Tabs, 'listen' | 'isLive'>, pa
         told: new Set(),
         sent: new Map(),
         unasked: new Set(),
+        reports: new Set(),
         tabs: new Map(),
       };
       recording.tabs.set(tab, listen(recording, tab));
@@ -194,7 +197,8 @@ const isField = ({ control: { tag = '', inputType = '' } = {} }: RecordedStep) =
  * Notes the step that made the page send something to its own site. Pages also ask with POST for what they show, and
  * report what people do: addresses that say so don't count.
  */
-function noteSending({ steps, told, sent, unasked }: Recording, { method, url, type }: RequestInfo): void {
+function noteSending(recording: Recording, { method, url, type }: RequestInfo): void {
+  const { steps, told, sent, unasked, reports } = recording;
   // Many pages show the next address at once, and send what led to it afterwards.
   const last = steps.findLast(({ withinPage }) => !withinPage);
   const { action, control, key, role, pageUrl = '', recordedAt = 0 } = last ?? {};
@@ -212,32 +216,35 @@ function noteSending({ steps, told, sent, unasked }: Recording, { method, url, t
   if (!mayCause) unasked.add(place);
   const passedMs = Date.now() - recordedAt;
   if (passedMs > CAUSED_WITHIN_MS) return;
+  if (action === 'click' && !mayCause && passedMs <= AT_ONCE_MS) reports.add(place);
   told.add(recordedAt);
   if (isMessage || !mayCause || (action === 'press' && !erases && !/^(input|button)$/.test(tag))) return;
   const [page, asked] = [URL.parse(pageUrl), URL.parse(url)];
   const isOwn = page && asked && isSameSite(page.hostname, asked.hostname);
   const onlyReads = method === 'POST' && (READS.test(asked?.pathname ?? '') || isReportAddress(url));
   if (type !== 'main-frame' && (!isOwn || onlyReads || role === 'link')) return;
-  const { mayBeDraft = true, late = [] } = sent.get(recordedAt) ?? {};
+  const { mayBeDraft = true, places = [] } = sent.get(recordedAt) ?? {};
   const mayBeToo = action === 'click' && type !== 'main-frame' && method !== 'DELETE';
   sent.set(recordedAt, {
     formMethod: method.toLowerCase(),
     mayBeDraft: mayBeDraft && mayBeToo,
-    late: [...late, mayBeToo && passedMs > AT_ONCE_MS ? place : null],
+    places: [...places, { place: mayBeToo ? place : '', isLate: passedMs > AT_ONCE_MS }],
   });
 }
 
 /**
  * Marks the steps that sent something. Many sites keep a draft as soon as it is begun, and note that a welcome was
- * closed: before the person wrote anything there was nothing to send. The AI still judges such a click by its name.
+ * closed: before the person wrote anything there was nothing to send. Others keep which part of the page is open. The AI
+ * still judges such a click by its name.
  */
-function withSending(steps: readonly RecordedStep[], { sent, unasked }: Recording): RecordedStep[] {
+function withSending(steps: readonly RecordedStep[], recording: Recording): RecordedStep[] {
+  const { sent, unasked, reports } = recording;
   const firstEntry = steps.findIndex(({ action }) => isOneOf(action, ENTRIES));
-  return steps.map((step, place) => {
-    const { formMethod, mayBeDraft, late = [] } = sent.get(step.recordedAt ?? 0) ?? {};
-    const opensDraft = mayBeDraft && step.label && place < firstEntry && steps[firstEntry]?.action === 'fill';
-    const cameByItself = step.label && late.every((where) => where && unasked.has(where));
-    if (!formMethod || opensDraft || cameByItself) return step;
+  return steps.map(({ unfolds, ...step }, index) => {
+    const { formMethod, mayBeDraft, places = [] } = sent.get(step.recordedAt ?? 0) ?? {};
+    const opensDraft = mayBeDraft && step.label && index < firstEntry && steps[firstEntry]?.action === 'fill';
+    const isOwn = places.every(({ place, isLate }) => reports.has(place) || (isLate && unasked.has(place)));
+    if (!formMethod || opensDraft || (step.label && (isOwn || unfolds))) return step;
     return { ...step, control: { ...step.control, submit: true, formMethod } };
   });
 }

@@ -133,6 +133,7 @@ type OfOthers =
   | 'emptied'
   | 'refused'
   | 'suggested'
+  | 'unfolds'
   | 'withinPage';
 
 /**
