@@ -358,7 +358,7 @@ export function stepName({ action, key, label, selectors = [], beside, scope }: 
   const name = label || hints.find(Boolean) || beside?.words || scope?.label;
   if (name) return `“${oneLine(name, 160)}”`;
   if (action === 'press') return `pressing ${key || 'Enter'}`;
-  return action === 'fill' ? 'filling in a field without a name' : `a ${action} without a name`;
+  return action === 'fill' ? 'a field without a name' : `a ${action} without a name`;
 }
 
 /** What a step does, for the user: a field in which Enter is missing is filled in. */

@@ -1144,12 +1144,14 @@ test('a choice that a list no longer has is told as that, and not to the AI', as
   expect(JSON.stringify(ai.planSandboxedBrowserSteps.mock.calls)).not.toMatch(/Green\b/);
 });
 
-test('nobody is asked to verify anything where at most the page was opened', async () => {
+test('nobody is asked to verify anything where at most the page was opened, or to go on where it can’t be', async () => {
   const { replay, page, ai } = await openReplay('<p>Done</p>', [click('Show tea')]);
   await expect(replay()).rejects.toThrow('no longer on this page');
+  ai.planSandboxedBrowserSteps.mockClear();
   await page.route('**/*', (route) => route.abort());
-  await expect(replay({ startsAnew: true })).rejects.toThrow('could not open the next page');
+  await expect(replay({ startsAnew: true })).rejects.toThrow('can’t be reached');
   expect(ai.verifyTaskEvidenceWithAI).not.toHaveBeenCalled();
+  expect(ai.planSandboxedBrowserSteps).not.toHaveBeenCalled();
 });
 
 test('a navigation that a click causes is watched, with whatever id it now has', async () => {

@@ -8,7 +8,7 @@ import { errorCode, errorMessage } from '#shared/coded-error.ts';
 import { parseWebUrl, plainHostname } from '#shared/web/web-url.ts';
 import type { RecordedStep } from '#shared/workflows/recording.ts';
 import { isSwitchedOn } from '#shared/workflows/switched-on.in-page.ts';
-import { keepingPlace, type PageTraffic } from '../../browser/contract.ts';
+import { hasFailedToLoad, keepingPlace, type PageTraffic } from '../../browser/contract.ts';
 import {
   getRequestCancellationSignal,
   throwIfRequestCancelled,
@@ -134,6 +134,8 @@ export async function walkRecordedSteps(stage: Stage, steps: readonly RecordedSt
       throwIfRequestCancelled();
       // No other way to the goal may write over it either.
       if (errorCode(error) === TEXT_CHANGED) throw error;
+      const isDown = step.action === 'goto' && /net::ERR_(?!ABORTED)/.test(errorMessage(error));
+      if (isDown || hasFailedToLoad(stage.page)) throw unreachableError(step);
       const isMissing = errorMessage(error) === TARGET_NOT_FOUND;
       if (isMissing && (await asksToSignIn(stage.page, true))) return { ...walk, needsLogin: true };
       walk.failure = recordedReplayFailureMessage(step, walk.stepIndex, error);
@@ -419,6 +421,14 @@ export async function pagesOpenedBy(
   const others = context.pages().filter((one) => !one.isClosed() && !before.includes(one));
   const openerOf = await Promise.all(others.map((one) => one.opener().catch(() => null)));
   return others.filter((_, place) => openers.some((one) => one === openerOf[place]));
+}
+
+/** The error when a site doesn't answer. No AI can go on in a page that isn't there. */
+function unreachableError({ url = '' }: RecordedStep): Error {
+  const site = URL.parse(url)?.host || 'The next page';
+  return new Error(
+    `${site} can’t be reached, so the automation stopped there. Check your connection, or whether the site works, and run it again.`,
+  );
 }
 
 function recordedReplayFailureMessage(step: RecordedStep, index: number, error: unknown): string {
