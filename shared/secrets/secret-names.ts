@@ -102,9 +102,11 @@ export const SECRET_NAMES = [
 /** How the parameters of addresses are called that sign somebody in: "reset_token", but not "next_page_token". */
 export const TOKEN_PARAMETER = '(?<!(?:page|next|continuation|sync|cursor)[_-]?)token';
 
+/** Codes that stand in a public list: of trades, colours, keys of a keyboard. A door may have a keycode as well. */
+const LISTED_CODES =
+  '(?<![a-z])(?:calling|cpt|hcpcs|naics|sic|ascii|unicode|swift|iata|icao|iso|ean|upc|plu|sku|dtc|obd2?|sap(?: transaction)?)[ -]codes?|(?:farb|strich|scan|char|geo)-?codes?|(?<![a-z])t-?codes?|(?<=(?:what does|was bedeutet) (?:(?:the|der) )?)key[ -]?codes?';
 /** Codes that everybody may read. */
-export const OTHER_CODES =
-  '(?:(?:zip|post|postal|flight|train|tracking|model|part|reservation|area|country|dial|discount|promo|coupon|voucher|booking|confirmation|error|exit|status|item|product|tax|colou?r|dress|source|hex|https?)[ _-]?codes?|(?<![a-z])(?:diall?ing|exam|engine|ingredient|sort|fault|ral|hs|icd|course|cost|project|paint)[ -]codes?|(?:gutschein|rabatt|fehler|quell)-?codes?|c[oó]digo postal|code postal|(?:en|de|op|uni|bar|post|byte|qr-?)code[ds]?)';
+export const OTHER_CODES = `(?:${LISTED_CODES}|(?:zip|post|postal|flight|train|tracking|model|part|reservation|area|country|dial|discount|promo|coupon|voucher|booking|confirmation|error|exit|status|item|product|tax|colou?r|dress|source|hex|https?)[ _-]?codes?|(?<![a-z])(?:diall?ing|exam|engine|ingredient|sort|fault|ral|hs|icd|course|cost|project|paint)[ -]codes?|(?:gutschein|rabatt|buchungs|fehler|quell)-?codes?|c[oó]digo postal|code postal|(?:en|de|op|uni|bar|post|byte|qr-?)code[ds]?)`;
 
 /** "Password resets", "the login page": something about secrets. */
 export const OTHER_NOUNS =
