@@ -361,8 +361,9 @@ const I_DID = new RegExp(
 /** "Butter was added", "Butter is on the list now", "The file is now called b.txt" */
 const IS_OTHERWISE =
   /(?<!\p{L})(?:(?:was|were|(?:has|have) been) (?:\p{L}+ly )?(?:\p{L}+ed|sent|put|set|made|written)(?!\p{L})|wurden?(?!\p{L})|(?:is|are|ist|sind) (?:(?:now|jetzt|nun) (?:\p{L}+ed|set|on|in|at|for|auf|um|für)|(?:on|in|auf|in) (?:the|your|der|deiner?) [^.!?]+ (?:now|jetzt|nun))(?!\p{L}))/iu;
+/** "I won’t send it", "No email was sent": not "It is no longer at 3" */
 const DENIES =
-  /(?<!\p{L})(?:(?<!, )not|nothing|nobody|nicht|nichts|kein\p{L}*|pas|rien|nada|niente|unchanged)(?!\p{L})|n['’]t(?!\p{L})/iu;
+  /(?<!\p{L})(?:(?<!, )not|nothing|nobody|none|nicht|nichts|kein\p{L}*|pas|rien|nada|niente|unchanged|no (?!longer |more )(?:[\p{L}-]+ ){1,4}(?:was|were|(?:has|have|will) be(?:en)?))(?!\p{L})|n['’]t(?!\p{L})/iu;
 const INSTEAD = /(?<!\p{L})(?:instead|stattdessen)(?!\p{L})/iu;
 const TO_UNDO = /(?<!\p{L})(?:delet|remov|eras|cancel|lösch|entfern|stornier|supprim|annul|borra|elimin)/iu;
 

@@ -1758,6 +1758,8 @@ test.each<[string, string, string, string?]>([
   ['Mail Eva that I am ill', 'no, that’s wrong', 'Sorry, I made a mistake.'],
   ['Create notes.txt', 'no, leave it', 'All right, the draft has been discarded.'],
   ['Mail Eva that I am ill', 'no, don’t send it', 'All right, I won’t send it.'],
+  ['Mail Eva that I am ill', 'no, she knows', 'All right, no email was sent. She knows already.'],
+  ['Meet Eva at 3', 'no, at 4', 'Okay, the meeting was moved and is no longer at 3.', 'not so'],
   ['Mail Eva that I am ill', 'nein, lass das', 'Okay, ich habe die Mail verworfen.'],
 ])('%s – %s – "%s" tells no more than what came of the no', (request, message, answer, fault) => {
   // Whatever was done before.
