@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 
-import { knownMachineUrl, suggestionRow, withActionRows } from './address-rows.ts';
+import type { PageParts } from '../../page-parts.ts';
+import { createAddressSuggester, knownMachineUrl, suggestionRow, withActionRows } from './address-rows.ts';
 
 test('a machine where the person has been and a path on it are addresses, and other words are none', async () => {
   const visited = [
@@ -50,4 +51,28 @@ test.each([
   ['history', 'https://xn--mnchen-3ya.de/%C3%BC', 'xn--mnchen-3ya.de/ü'],
 ])('the row of a %s for %s says "%s"', (source, url, detail) => {
   expect(suggestionRow({ source, url, highConfidenceNavigation: true }).detail).toBe(detail);
+});
+
+test('while a recording runs, the address of another open tab leads there in the recorded page', async () => {
+  vi.stubGlobal('window', { OrvanSiteUrlConfig: { load: async () => {} } });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const url = 'https://shop.example/cart';
+  const open = { id: 'other', url, title: 'Cart', incognito: false };
+  const firstRow = async (workflowRecordingActive: boolean) => {
+    const suggest = createAddressSuggester({
+      stores: {
+        browser: { snapshot: () => ({ openBrowserPageState: [open], activeBrowserIncognito: false }) },
+      },
+      chromeSources: {
+        getBrowserDestinationIdentity: () => '',
+        getSavedAppsState: () => [],
+        getImportedBookmarksState: () => [],
+        getImportedRecentSitesState: () => [],
+      },
+      recording: { getRecordingState: () => ({ workflowRecordingActive }) },
+    } as unknown as PageParts);
+    return (await suggest(url))[0];
+  };
+  expect(await firstRow(false)).toMatchObject({ source: 'open tab', url });
+  expect(await firstRow(true)).toMatchObject({ source: 'direct', url });
 });

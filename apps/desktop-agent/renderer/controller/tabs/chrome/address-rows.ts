@@ -74,6 +74,8 @@ export function createAddressSuggester(page: PageParts): AddressSuggester {
   }
 
   function openTabs(incognito: boolean, besidePage: string | null): WebsiteCandidate[] {
+    // A recording stays with its page: an address that is typed there opens there, and no other tab is offered.
+    if (page.recording.getRecordingState().workflowRecordingActive) return [];
     const apps = [...getBrowserDestinations(), ...(incognito ? [] : sources.getSavedAppsState())];
     const appsByService = Map.groupBy(apps, (app) => identityOf(app.url));
     appsByService.delete('');

@@ -172,6 +172,17 @@ test.each([
   expect(run).toMatchObject([expect.any(String), { body: { activeBrowserPageId: expected } }]);
 });
 
+test('beside a page that isn’t recorded, it says so', async () => {
+  const { seen, redraw } = await record([click]);
+  const titles = ['page', 'other', 'linked'].map((viewId) => {
+    seen.viewId = viewId;
+    redraw();
+    return [seen.card?.title, seen.status.split(':')[0]];
+  });
+  const here = ['Recording in progress', 'Recording automation'];
+  expect(titles).toEqual([here, ['Recording in another tab', 'Recording in another tab'], here]);
+});
+
 test('a recording that ended with its page is told as lost by the next one, unless it was saved', async () => {
   const kept = {};
   await record([click], kept);

@@ -15,6 +15,7 @@ import type { PageParts } from '../../page-parts.ts';
 import {
   cardWording,
   counted,
+  ELSEWHERE,
   needsReview,
   type PendingRecording,
   type RecordingPhase,
@@ -34,6 +35,8 @@ const SIGN_IN_FIRST =
 const UNSAVED = 'unsaved recording';
 const LOST =
   'The automation that you were recording is lost, unless you had saved it already. Record it again from the start.';
+
+const RECORDING = ['Recording automation', 'Demonstrate each step, then choose Stop.'] as const;
 
 type RecordingUnderWay = Extract<RecordingPhase, { name: 'recording' }>;
 
@@ -107,7 +110,12 @@ export function createRecordingControls(page: PageParts): TeachingOperations {
     const isOffered = isAvailable && directBrowseMode && isOnOwnPage();
     const place = page.browser.taskOwnsBrowserDocument() ? 'task' : 'ask';
     const isBusy = underWay !== null;
-    const wording = isOffered && phase.name !== 'idle' ? cardWording(phase, isBusy) : null;
+    const isElsewhere = phase.name === 'recording' && !isRecorded(phase.pageId);
+    if (phase.name === 'recording') {
+      const [title, detail] = isElsewhere ? ELSEWHERE : RECORDING;
+      status().setRecordingText(title, detail);
+    }
+    const wording = isOffered && phase.name !== 'idle' ? cardWording(phase, isBusy, isElsewhere) : null;
     const isAsk = isAvailable && directBrowseMode && place === 'ask' && activeBrowserViewId;
     const mayStart = isAsk && !activeBrowserIncognito && mayStartAnew();
     window.OrvanRenderer.surfaceState('browserAssistantPanel').patch('browser-assistant-start-recording', {
@@ -183,18 +191,23 @@ export function createRecordingControls(page: PageParts): TeachingOperations {
     isHandingOver = false;
   }
 
-  /**
-   * Goes back to the recorded page for the test, which works in the one on screen. In another than the
-   * recorded one it would take away what stands there.
-   */
-  async function returnToRecorded({ pageId, startUrl }: RecordingUnderWay): Promise<void> {
+  /** Whether the page on screen is the recorded one, or one that it has opened. */
+  function isRecorded(pageId: string): boolean {
     const seen = new Set<string>();
     let id = shownPage().browserViewId;
     while (id && id !== pageId && !seen.has(id)) {
       seen.add(id);
       id = browser.listedPage(id)?.openerId ?? '';
     }
-    if (id === pageId) return;
+    return id === pageId;
+  }
+
+  /**
+   * Goes back to the recorded page for the test, which works in the one on screen. In another than the
+   * recorded one it would take away what stands there.
+   */
+  async function returnToRecorded({ pageId, startUrl }: RecordingUnderWay): Promise<void> {
+    if (isRecorded(pageId)) return;
     if (browser.listedPage(pageId)) await page.browser.openExistingBrowserPage(pageId);
     // It was closed meanwhile.
     else await page.browser.openNewBrowserTab({ url: startUrl });
@@ -208,7 +221,7 @@ export function createRecordingControls(page: PageParts): TeachingOperations {
     const { startUrl, isFilledIn } = started;
     const pageId = shownPage().browserViewId;
     const recording = { name: 'recording', pageId, startUrl, isFilledIn } as const;
-    enter(recording, 'Recording automation', 'Demonstrate each step, then choose Stop.');
+    enter(recording, ...RECORDING);
     page.browser.setBrowserPanelTitle('Recording automation — demonstrate the steps');
   }
 
@@ -355,7 +368,13 @@ export function createRecordingControls(page: PageParts): TeachingOperations {
     page.lifetime.add(page.browserEvents.on('toolbarUpdated', renderCard));
     page.lifetime.add(page.browserEvents.on('compactModeChanged', renderCard));
     page.lifetime.add(page.browserEvents.on('browserClosing', leave));
-    page.lifetime.add(page.browserEvents.on('pagesListed', endWithItsTab));
+    page.lifetime.add(
+      page.browserEvents.on('pagesListed', (pages) => {
+        endWithItsTab(pages);
+        // Only now it may be known that the recorded page has opened the one on screen.
+        renderCard();
+      }),
+    );
     if (browser.snapshot().activeBrowserViewId) updateToolbar();
   }
   void loadAvailability();

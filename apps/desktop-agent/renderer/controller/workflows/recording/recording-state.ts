@@ -42,11 +42,19 @@ export const needsReview = (phase: RecordingPhase) =>
 
 export const counted = (count: number, what: string) => `${count} captured ${what}${count === 1 ? '' : 's'}`;
 
+/** What a recording says beside a page that it doesn't record. */
+export const ELSEWHERE = [
+  'Recording in another tab',
+  'What you do in this tab isn’t recorded. Go back to the other one to go on.',
+] as const;
+
 type Wording = readonly [state: RecordingCard['state'], title: string, detail: string, primaryLabel: string];
 
-export function cardWording(phase: RecordingPhase, isBusy: boolean): Wording {
+/** `isElsewhere`: another page than the recorded one is on screen. */
+export function cardWording(phase: RecordingPhase, isBusy: boolean, isElsewhere: boolean): Wording {
   if (phase.name === 'pending') return isBusy ? testing(phase) : waiting(phase);
   if (phase.name === 'recording') {
+    if (isElsewhere && !isBusy) return ['recording', ...ELSEWHERE, 'Stop'];
     const detail = phase.isFilledIn
       ? 'What you had already filled in here isn’t recorded: enter it again if it belongs to the workflow. Stop before the final action.'
       : 'Perform the workflow, then stop before the final action.';
