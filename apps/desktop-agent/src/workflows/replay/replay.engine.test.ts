@@ -1073,6 +1073,7 @@ test('what was not reached is named beside what was verified', async () => {
   const { replay } = await openReplay(`<button ${SAYS_DONE}>Show tea</button><button>Add</button>${OUT}`, [
     click('Show tea'),
     click('Add to basket', { control: post }),
+    { action: 'press', selector: 'button', label: 'Add to basket', key: 'Tab' },
     click('Pay', { scope: { role: 'row', label: 'Tea' } }),
     click('Pay', { scope: { role: 'row', label: 'Milk' } }),
   ]);

@@ -59,9 +59,12 @@ function endsUnsent({ risk, steps }: WorkflowRecording): boolean {
   return last.action === 'click' && Boolean(used?.control?.formMethod) && !used?.control?.submit;
 }
 
-/** Steps for the user. Where several have one name, as the "Add" of each product has, what they stand beside tells them. */
+/** Steps for the user, without the keys that only lead from one to the next. Where several have one name, as the "Add" of each product has, what they stand beside tells them. */
 function namesOf(steps: readonly RecordedStep[]): string[] {
-  const named = steps.map((step) => ({
+  const deeds = steps.filter(
+    ({ action, key, nextLine }) => action !== 'press' || (usesControl(key) && !nextLine),
+  );
+  const named = deeds.map((step) => ({
     name: deedName(step),
     around: step.label && (step.beside?.words ?? step.scope?.label),
   }));
