@@ -246,7 +246,8 @@ export function fillBeside(
   const PERSONS = Symbol.for('orvan.personsField');
   const { [PLACE]: kept, [PERSONS]: own }: { [PLACE]?: Place; [PERSONS]?: HTMLElement } = window as object;
   const saysDone = (isDone: boolean) => {
-    if (kept) Object.assign(kept, { isTasksTurn: !isDone, keys: [] });
+    if (isDone) kept?.giveBack();
+    else if (kept) Object.assign(kept, { isTasksTurn: true, keys: [] });
     return isDone;
   };
   // Many editors write in a frame of their own.

@@ -720,6 +720,17 @@ test('whoever writes in a field goes on there also between a click of the task o
     expect(await name.evaluate(fillBeside, { text: 'Ada' })).toBe(true);
   });
   expect([await letter.inputValue(), await name.inputValue()]).toEqual(['Dear all', 'Ada']);
+
+  // What waited while a list was open comes before what follows.
+  await keepingPlace(tab.page, { ...hands, pressesField: false, goesOn: true }, async () => {
+    await name.evaluate(takeKeys, []);
+    await tab.page.keyboard.type(' of', { delay: 30 });
+  });
+  await keepingPlace(tab.page, { ...hands, pressesField: false }, async () => {
+    await name.evaluate(fillBeside, { text: 'Eve' });
+    await tab.page.keyboard.type(' you', { delay: 30 });
+  });
+  await expect.poll(() => letter.inputValue()).toBe('Dear all of you');
 });
 
 test('whoever writes beside an editor that stands in a frame goes on there while the task writes in it', async () => {
