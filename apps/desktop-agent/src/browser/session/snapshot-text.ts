@@ -95,6 +95,10 @@ export function withFocusOn(snapshot: string, reference: string | null): string 
 export const isChosen = (line: string): boolean =>
   / \[(?:pressed|selected|checked)\]/.test(partsOf(line).attributes ?? '');
 
+/** Whether the pointer turns into a hand over it. */
+export const isForPointer = (line: string): boolean =>
+  partsOf(line).attributes?.includes('[cursor=pointer]') === true;
+
 /** Whether it shows what opens from it, such as its menu. */
 export const isOpen = (line: string): boolean => partsOf(line).attributes?.includes('[expanded]') === true;
 

@@ -15,6 +15,8 @@ export interface FieldReading {
   /** The reference that the element had first, where it has another one now: that changes with its name. */
   readonly firstTarget?: string;
   readonly value: string;
+  /** What the page shows as chosen around a field that only searches the list behind it. */
+  readonly chosen?: string;
   /** What is typed there only searches the list for which the page draws it. That list is sent, and not this text. */
   readonly onlySearches?: true;
   /** The value is the person's secret. */
@@ -273,6 +275,37 @@ export function readField(
     const chosen = list instanceof HTMLSelectElement ? selectedIn(list) : [list.value];
     return !chosen.some((one) => one.trim() === text.trim());
   }
+  /**
+   * What is chosen in a list that the page draws itself: words between the field and the frame around it. Those that only
+   * ask for a choice are paler than what is typed.
+   */
+  function chosenAround(): string {
+    if (field.value || !element.matches('input[role="combobox"]')) return '';
+    const hasFrame = (one: Element) => {
+      const { borderTopWidth, boxShadow } = getComputedStyle(one);
+      return borderTopWidth !== '0px' || boxShadow !== 'none';
+    };
+    let frame: Element | null = element;
+    while (frame && !hasFrame(frame)) frame = frame.parentElement;
+    const inside = [...(frame?.querySelectorAll('*') ?? [])];
+    const isOther = (one: Element) =>
+      one.matches('input, select, textarea, label, a[href], p, li, h1, h2, h3');
+    if (inside.some((one) => one !== element && isOther(one))) return '';
+    const { color } = getComputedStyle(element);
+    const isPrompt = (one: Element) =>
+      /placeholder/i.test(`${one.className} ${one.parentElement?.className}`) &&
+      getComputedStyle(one).color !== color;
+    return inside
+      .flatMap((one) => {
+        const words = [...one.childNodes].map((node) => (node instanceof Text ? node.data : '')).join('');
+        const isSeen = one.checkVisibility({ opacityProperty: true, visibilityProperty: true });
+        const isTold = /[\p{L}\d]/u.test(words) && isSeen && !one.closest('[aria-hidden="true"]');
+        return isTold && !isPrompt(one) ? words.trim() : [];
+      })
+      .join(', ')
+      .slice(0, 2000);
+  }
+  const chosen = chosenAround();
   return {
     control: field.isContentEditable && !select ? 'contenteditable' : element.localName,
     ...((element instanceof HTMLInputElement || select?.multiple) && { type: field.type }),
@@ -283,6 +316,7 @@ export function readField(
     ...(typeof calledBefore === 'string' && calledBefore && { calledBefore }),
     ...(typeof firstTarget === 'string' && firstTarget !== target && { firstTarget }),
     value: String(value ?? '').slice(0, 16_000),
+    ...(chosen && { chosen }),
     ...(isSearchOfList(field.value ?? '') && { onlySearches: true }),
     ...(value && isSecretField(element) && { secret: true }),
     checked: typeof field.checked === 'boolean' ? field.checked : null,

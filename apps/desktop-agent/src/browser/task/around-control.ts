@@ -3,6 +3,7 @@ import {
   indentationOf,
   isChosen,
   isFieldRole,
+  isForPointer,
   isOpen,
   parseSnapshotLine,
   type SnapshotNode,
@@ -17,6 +18,7 @@ interface Part extends SnapshotNode {
   readonly inside: Part[];
   readonly isChosen: boolean;
   readonly isOpen: boolean;
+  readonly isForPointer: boolean;
 }
 
 /** What holds one thing of a list. */
@@ -314,7 +316,10 @@ export function choicesBeside(
   const isOpenList = ({ role, name }: Part) => role === 'listbox' && openLists.has(name ?? '');
   const isValue = (part: Part) => {
     if (isRemovable(part) || receivers.has(part)) return true;
-    if (part.isChosen) return true;
+    // A button that has opened a part of the page is pressed, too.
+    if (part.isChosen) return !(part.role === 'button' && part.isOpen);
+    // Words to press that follow their label open a list: "Assignee: Ada".
+    if (part.role === 'generic' && part.isForPointer && label.endsWith(':')) return true;
     if (part.role !== 'button') return isCounter(part) && !(isOneOfMany && isBesideButton(part, pressed));
     // A calendar has a button for every day.
     const alike =
@@ -468,7 +473,8 @@ function receiversIn(parts: readonly Part[]): ReadonlySet<Part> {
       if (!isForThem) group = null;
       continue;
     }
-    if (!text || part.role === 'columnheader' || isInside(part, ({ role }) => isFieldRole(role))) continue;
+    if (!text || /^(?:columnheader|img)$/.test(part.role)) continue;
+    if (isInside(part, ({ role }) => isFieldRole(role))) continue;
     const [first = '', next = ''] = text.split(/\s+/);
     if (TO.test(text)) {
       if (part.role !== 'button') group = part.above;
@@ -498,7 +504,8 @@ function isRemovable(part: Part): boolean {
   const { role, text, above } = part;
   const own = text?.trim();
   // The buttons in the head of a table sort it.
-  if (!own || role === 'button' || isInside(part, (one) => one.role === 'columnheader')) return false;
+  if (!own || role === 'button' || role === 'heading' || isInside(part, (one) => one.role === 'columnheader'))
+    return false;
   const beside = above?.inside ?? [];
   return beside.some(
     (one) => one.role === 'button' && one.name !== own && one.name?.includes(own) && !opensList(one, own),
@@ -530,7 +537,8 @@ function partsOf(snapshot: string): Part[] {
     if (!node) continue;
     const depth = indentationOf(line);
     while (above && above.depth >= depth) above = above.above;
-    const part: Part = { ...node, depth, above, inside: [], isChosen: isChosen(line), isOpen: isOpen(line) };
+    const state = { isChosen: isChosen(line), isOpen: isOpen(line), isForPointer: isForPointer(line) };
+    const part: Part = { ...node, ...state, depth, above, inside: [] };
     above?.inside.push(part);
     parts.push(part);
     above = part;

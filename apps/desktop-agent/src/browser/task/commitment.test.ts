@@ -259,6 +259,9 @@ test('what is chosen in lists and switches that the page draws itself is told', 
   - generic [ref=e6]:
     - text: Pick-up
     - button "Pick-up Old town" [ref=e7]: Old town
+  - paragraph [ref=e9]:
+    - text: "Helper:"
+    - generic [ref=e10] [cursor=pointer]: Ada
   - button "Rent" [ref=e8]`;
   const fieldState = [{ target: 'e2', control: 'button', value: '', checked: null }] as unknown as FieldState;
   const press: object = { proposal: { tool: 'browser_click' }, args: { target: 'e8' } };
@@ -266,7 +269,7 @@ test('what is chosen in lists and switches that the page draws itself is told', 
   expect(filledFields(press as Parameters<typeof filledFields>[0], seen)).toEqual([
     { label: 'Bike', value: 'E-bike' },
   ]);
-  expect(choicesBeside(snapshot, 'e8')).toBe('Insurance\nPick-up: Old town');
+  expect(choicesBeside(snapshot, 'e8')).toBe('Insurance\nPick-up: Old town\nHelper: Ada');
 });
 
 test('an open tab is not told as what another one is set to', () => {
@@ -278,6 +281,22 @@ test('an open tab is not told as what another one is set to', () => {
     - button "5" [pressed] [ref=e6]
   - button "Save" [ref=e7]`;
   expect(choicesBeside(snapshot, 'e7')).toBe('Access\n5');
+});
+
+test('what opens a part of the page, heads one or is a picture in it has not been chosen', () => {
+  const snapshot = `- main [ref=e1]:
+  - link "View posts" [ref=e2]
+  - button "Settings" [expanded] [pressed] [ref=e3]
+  - text: From
+  - textbox "From" [ref=e4]
+  - generic "to" [ref=e5]:
+    - img "swap-right" [ref=e6]
+  - textbox "To" [ref=e7]
+  - generic [ref=e8]:
+    - heading "Colour" [level=2] [ref=e9]
+    - button "Colour options" [ref=e10]
+  - button "Save" [ref=e11]`;
+  expect(choicesBeside(snapshot, 'e11')).toBe('');
 });
 
 test('the line of an open list at which the keyboard is has not been chosen', () => {

@@ -296,6 +296,7 @@ export function filledFields(
       checked: field.checked ?? ticked.has(field.target),
       value:
         field.value ||
+        field.chosen ||
         (role === 'combobox' && field.control === 'button' ? shownIn(snapshot, field.target) : ''),
     };
     const value = shownValue({ ...field, ...drawn }, role, given.get(field.target));

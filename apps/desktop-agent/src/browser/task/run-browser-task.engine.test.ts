@@ -1027,6 +1027,25 @@ test('the parts of a form that shows them one after the other are all asked for 
   expect(again.approvalPreview?.fields).toEqual([mail('ada@new.example'), name]);
 });
 
+test('what is chosen in a list that the page draws around a field to search in is on the card, and bound by it', async () => {
+  const list = (label: string, shown: string) => `<div><label for="${label}">${label}</label>
+    <div style="border: 1px solid; color: black">${shown}<input id="${label}" role="combobox" style="border: 0"></div></div>`;
+  const html = `<form onsubmit="sent.textContent = 'Sent'; return false">
+    ${list('Kind', '<span id="kind" title="Holiday">Holiday</span>')}
+    ${list('Deputies', '<span>Ada Bo <i>×</i></span><span>Cem Kaya <i>×</i></span>')}
+    ${list('Room', '<span class="list-placeholder" style="color: #999">Choose</span>')}
+    <label>Note <input></label><button>Send</button></form><p id="sent"></p>`;
+  await using task = await openTask(html, [type('Note', 'Back soon'), click('commit', 'Send')]);
+  const paused = await task.run();
+  expect(paused.approvalPreview?.fields).toEqual([
+    { label: 'Kind', value: 'Holiday' },
+    { label: 'Deputies', value: 'Ada Bo, Cem Kaya' },
+    { label: 'Note', value: 'Back soon' },
+  ]);
+  await task.page.evaluate('kind.textContent = "Sick leave"');
+  expect(await task.approve(paused)).toMatchObject({ reason: 'browser_approval_stale' });
+});
+
 test.each(['role="option"', ''])(
   'what was typed to find a suggestion is not on the card beside it, with %s',
   async (role) => {

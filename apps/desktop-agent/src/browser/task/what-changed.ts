@@ -250,7 +250,8 @@ export function fieldsHold(
   const current = new Map(now.map((field) => [field.target, field]));
   return before.every((field) => {
     const same = current.get(field.target) ?? current.get(replacements.get(field.target) ?? '');
-    const state = ({ value, checked, selected }: typeof field) => JSON.stringify([value, checked, selected]);
+    const state = ({ value, chosen, checked, selected }: typeof field) =>
+      JSON.stringify([value, chosen, checked, selected]);
     return same !== undefined && state(field) === state(same);
   });
 }
