@@ -361,9 +361,22 @@ const I_DID = new RegExp(
 /** "Butter was added", "Butter is on the list now", "The file is now called b.txt" */
 const IS_OTHERWISE =
   /(?<!\p{L})(?:(?:was|were|(?:has|have) been) (?:\p{L}+ly )?(?:\p{L}+ed|sent|put|set|made|written)(?!\p{L})|wurden?(?!\p{L})|(?:is|are|ist|sind) (?:(?:now|jetzt|nun) (?:\p{L}+ed|set|on|in|at|for|auf|um|für)|(?:on|in|auf|in) (?:the|your|der|deiner?) [^.!?]+ (?:now|jetzt|nun))(?!\p{L}))/iu;
-/** "I won’t send it", "No email was sent": not "It is no longer at 3" */
+const WORDS = String.raw`(?:[\p{L}\p{N}'’-]+ )`;
+/** "No email was sent", "I moved nothing", "Es wurde nichts verschoben": not "It was moved and is no longer due" */
+const NONE = new RegExp(
+  `(?<!\\p{L})(?:${[
+    `(?:no (?!longer |more )${WORDS}{1,4}?|nothing |none (?:of ${WORDS}{1,4}?)?)(?:was|were|(?:has|have) been)(?: \\p{L}+ly)?(?: \\p{L}+)?`,
+    "I(?:['’]ve| have)? \\p{L}+ (?:no(?! longer| more)|nothing|none)",
+    `(?:wurden?|habe) (?:(?!und )${WORDS}){0,4}?(?:kein\\p{L}*|nichts?(?! mehr))(?!\\p{L})[^.!?,;\\n]*`,
+    `(?:kein\\p{L}* ${WORDS}{1,4}?|nichts )wurden?(?: \\p{L}+)?`,
+  ].join('|')})(?!\\p{L})`,
+  'giu',
+);
+/** A text without what it says of nothing and nobody. The verb there is that of a deed. */
+const withoutNone = (text: string): string => text.replace(NONE, '');
+
 const DENIES =
-  /(?<!\p{L})(?:(?<!, )not|nothing|nobody|none|nicht|nichts|kein\p{L}*|pas|rien|nada|niente|unchanged|no (?!longer |more )(?:[\p{L}-]+ ){1,4}(?:was|were|(?:has|have|will) be(?:en)?))(?!\p{L})|n['’]t(?!\p{L})/iu;
+  /(?<!\p{L})(?:(?<!, )not|nothing|nobody|nicht|nichts|kein\p{L}*|pas|rien|nada|niente|unchanged)(?!\p{L})|n['’]t(?!\p{L})/iu;
 const INSTEAD = /(?<!\p{L})(?:instead|stattdessen)(?!\p{L})/iu;
 const TO_UNDO = /(?<!\p{L})(?:delet|remov|eras|cancel|lösch|entfern|stornier|supprim|annul|borra|elimin)/iu;
 
@@ -379,7 +392,8 @@ function beyondRefusal(answer: string, { message, conversationMessages }: AnyFac
   // "No, keep the shopping list" refuses a change of it, and "I deleted the shopping list" tells of no draft.
   const [, kept] = /(?<!\p{L})(?:keep|leave) (?:my|the) (\p{L}{4,})/iu.exec(textOf(message)) ?? [];
   const sentences = answer.split(/((?<=[.!?])\s+|\n+)/);
-  const isDenial = (one: string) => DENIES.test(one) && !INSTEAD.test(one) && !PROMISES.test(one);
+  const isDenial = (one: string) =>
+    (DENIES.test(one) || withoutNone(one) !== one) && !INSTEAD.test(one) && !PROMISES.test(one);
   // Of "I cancelled it and created the other file" the second half.
   const others = sentences.map((one) => {
     if (isDenial(one)) return '';
@@ -401,7 +415,7 @@ export function claimsDeed(told: string, facts: AnyFacts, isRefused = false): bo
   const { message, conversationMessages } = facts;
   const asked = textOf(message);
   const before = saidBefore({ message, conversationMessages });
-  const answer = isRefused ? beyondRefusal(told, facts) : told;
+  const answer = isRefused ? beyondRefusal(told, facts) : withoutNone(told);
   if (!answer.trim()) return false;
   const hasDone = hasDoneBefore({ conversationMessages });
   const isOnlyUndone = !hasDone && hasLeftUndone({ conversationMessages });
@@ -550,8 +564,9 @@ export function changeWithoutCall({ answer, request, conversationMessages, ...fa
   const sentences = said.split(/(?<=[.!?])\s+|\n+/).filter((one) => !read.includes(one.trim()));
   // "It was ticked off already" tells what was read.
   const wantsChange = !ASKS.test(asked) && !onlyReads(asked) && !EARLIER.test(said);
-  const claim = sentences.find(
-    (one) => CHANGED_IN_APP.test(one) || (wantsChange && IS_CHANGED_IN_APP.test(one)),
-  );
+  const claim = sentences.find((one) => {
+    const told = withoutNone(one);
+    return CHANGED_IN_APP.test(told) || (wantsChange && IS_CHANGED_IN_APP.test(told));
+  });
   return claim ?? (sentences.length > 0 && wantsChange && claimsDeed(said, { message: asked }) ? said : '');
 }

@@ -2675,6 +2675,13 @@ test.each<[string, string, boolean]>([
   ['tick off the rent', 'The rent task was completed already.', true],
   ['which tasks changed?', 'The dentist was moved to Friday.', true],
   ['open tasks', 'I found two open tasks: dentist and charcoal.', true],
+  ['delete my notes on taxes', 'You have no notes on taxes, so no note was deleted.', true],
+  ['move the overdue tasks', 'Nothing is overdue, so nothing was moved.', true],
+  ['move the overdue tasks', 'I moved no tasks: none of them is overdue.', true],
+  ['verschiebe alles Überfällige', 'Es wurden keine Aufgaben verschoben.', true],
+  ['delete my notes on taxes', 'No bill was deleted, and the note on taxes was deleted.', false],
+  ['move the dentist', 'The dentist was moved and is no longer overdue.', false],
+  ['verschiebe den Zahnarzt', 'Er wurde verschoben und ist nicht mehr fällig.', false],
 ])('after reading alone, "%s" may be answered with "%s": %s', (request, answer, accepted) => {
   const transcript = [{ tool: 'list', result: 'Kim: I’ve moved the tent to the shed.' }];
   const facts: JsonRecord = {
