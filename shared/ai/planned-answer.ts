@@ -4,11 +4,9 @@ import { matches, membersOf, textOf, type Unread, type UnreadMembers } from '../
 import { anything, filledText, list, oneOf, optional, record, type Shape, text } from '../shapes.ts';
 import type { ToldMessage } from './facts/told.ts';
 
-export const PLANNED_ANSWER_SCHEMA_VERSION = 1;
-
 /** An answer that came with its plan. */
 export interface PlannedAnswer {
-  readonly schemaVersion: typeof PLANNED_ANSWER_SCHEMA_VERSION | 2;
+  readonly schemaVersion: 1 | 2;
   readonly requestHash: string;
   readonly contextHash?: string;
   readonly result: {
@@ -75,7 +73,7 @@ function isBoundToConversation(
 }
 
 const isPlannedAnswer = record({
-  schemaVersion: oneOf(PLANNED_ANSWER_SCHEMA_VERSION, 2),
+  schemaVersion: oneOf(1, 2),
   requestHash: text(),
   contextHash: optional(text()),
   result: (result) => {

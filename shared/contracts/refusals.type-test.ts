@@ -10,7 +10,6 @@ import type { AIReply, UnreadReply, WrittenReply } from '../ai/replies/replies.t
 import type { HostMethodRows } from '../bridge/host-methods.ts';
 import type { AgentInteraction } from '../catalog/agent-interactions.ts';
 import { isRecord, listOf, membersOf, type Unread } from '../checks.ts';
-import type { HostedReplies, HostedReplyAt } from '../settings/hosted-replies.ts';
 import type { Shaped } from '../shapes.ts';
 import type { OutputOf } from '../skills/skill-values.ts';
 import type { TaskPlan } from '../tasks/task-plan.ts';
@@ -20,6 +19,7 @@ import type { PlannedTask, PlannedTurn } from '../turns/plan.ts';
 import type { SpokenAction } from '../voice/auto-browse.ts';
 import type { EditorRefusal } from '../writing/editor.ts';
 import type { MethodArgument, MethodAt, MethodResult, PageMethods } from './host.ts';
+import type { HostedReplies, HostedReplyAt } from './hosted-replies.ts';
 import type { KnownTarget, RouteAt, RouteResult } from './routes.ts';
 
 type WrittenInputs = NonNullable<NonNullable<WrittenReply<'authorWorkflowWithAI'>['workflow']>['inputs']>;

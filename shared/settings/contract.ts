@@ -1,8 +1,8 @@
 import type { JsonRecord } from '../checks.ts';
 import type { AreaContract, Done, Ok } from '../contracts/area-contract.ts';
+import type { HostedReplyAt, WebHandoff } from '../contracts/hosted-replies.ts';
 import type { UpdaterState } from '../installation/contract.ts';
 import type { AccountFailure, AccountStatus, RecoveryRequest, SentVerification } from './account.ts';
-import type { HostedReplyAt } from './hosted-replies.ts';
 
 export interface SettingsContract extends AreaContract {
   methods: {
@@ -28,7 +28,7 @@ export interface SettingsContract extends AreaContract {
     /** Signs the built-in browser in to the account pages at this address. */
     'POST /api/account/hosted-session': { body: { url: string }; result: { ok: true } };
     'POST /api/account/web-handoff': {
-      result: Ok<{ handoff: { challenge: string; secret: string; expiresIn: number } }>;
+      result: Ok<{ handoff: WebHandoff }>;
     };
     'POST /api/account/recovery/request': {
       body: { email: string };

@@ -1,5 +1,5 @@
 import type { AreaContract, Done, Ok } from '../contracts/area-contract.ts';
-import type { HostedReplyAt } from '../settings/hosted-replies.ts';
+import type { HostedReplyAt } from '../contracts/hosted-replies.ts';
 import type { BrowsingInsightsAnswer } from './browsing-insights.ts';
 
 export interface UsageContract extends AreaContract {

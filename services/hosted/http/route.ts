@@ -1,6 +1,6 @@
 import type { IncomingHttpHeaders } from 'node:http';
 
-import type { HostedReplies } from '#shared/settings/hosted-replies.ts';
+import type { HostedReplies } from '#shared/contracts/hosted-replies.ts';
 
 export interface ServiceRequest {
   readonly method: string;

@@ -1,5 +1,5 @@
+import type { HostedReplyAt } from '#shared/contracts/hosted-replies.ts';
 import type { EnvironmentVariables } from '#shared/processes/environment.ts';
-import type { HostedReplyAt } from '#shared/settings/hosted-replies.ts';
 import { brokerServiceBaseUrl, getAIBrokerConfig } from './broker-config.ts';
 import { brokerReplyError, readBrokerReply } from './broker-reply.ts';
 import type { HostedSession } from './session/hosted-session.ts';

@@ -35,7 +35,7 @@ export function createShareSources(parts: {
 
   /** Fails only when there is nothing to offer because the system refuses to tell. */
   return async (requester: Tab, { withDesktop }: { withDesktop: boolean }): Promise<SourceList> => {
-    const offered = createDisplayTabSources(requester, tabs);
+    const offered = tabSources(requester, tabs);
     const desktop = !withDesktop
       ? []
       : await displayCapture.sources().catch((error: unknown) => {
@@ -57,10 +57,7 @@ export function createShareSources(parts: {
   };
 }
 
-function createDisplayTabSources(
-  requester: Tab,
-  tabs: Pick<Tabs, 'all' | 'isLive' | 'windowOf'>,
-): ShareSource[] {
+function tabSources(requester: Tab, tabs: Pick<Tabs, 'all' | 'isLive' | 'windowOf'>): ShareSource[] {
   const isOffered = (tab: Tab) =>
     tab !== requester &&
     tab.userVisible &&

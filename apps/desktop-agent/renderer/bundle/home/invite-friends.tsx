@@ -4,7 +4,7 @@ import { useEffect, useRef, useState } from 'preact/hooks';
 import { BRAND_DOMAIN, BRAND_NAME } from '#shared/brand-config.ts';
 import { textOf } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
-import type { HostedReplyAt } from '#shared/settings/hosted-replies.ts';
+import type { HostedReplyAt } from '#shared/contracts/hosted-replies.ts';
 import type { InviteFriendsFeature } from '../../contracts/home/spaces.ts';
 import { copyText } from '../../page/utilities/copy-text.ts';
 import { requestPolicy } from '../../page/utilities/request-policy.ts';

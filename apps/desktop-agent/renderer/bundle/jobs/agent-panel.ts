@@ -33,7 +33,7 @@ export function agentPanelFor(view: JobSearchView): AgentPanel {
     status: statusOverride ?? STATUS_BY_STAGE[stage] ?? '',
     fields: fieldsOf(view),
     schedule: scheduleOf(view),
-    onSave: (field, value, shown) => onSave(field as Parameters<typeof onSave>[0], value, shown),
+    onSave,
     onResumeUpload: onUpload,
     onSchedule: (id, timing = savedTiming(schedule)) =>
       onChoice(id, labelOf(id), timing && { scheduleOptions: timing }),

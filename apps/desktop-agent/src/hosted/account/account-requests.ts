@@ -1,5 +1,5 @@
+import type { HostedReplyAt } from '#shared/contracts/hosted-replies.ts';
 import type { EnvironmentVariables } from '#shared/processes/environment.ts';
-import type { HostedReplyAt } from '#shared/settings/hosted-replies.ts';
 import { brokerServiceBaseUrl, getAIBrokerConfig } from '../broker-config.ts';
 import { type BrokerReply, readBrokerReply } from '../broker-reply.ts';
 import type { LocalIdentity } from '../session/local-identity.ts';

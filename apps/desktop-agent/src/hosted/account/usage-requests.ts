@@ -1,6 +1,6 @@
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { textOf } from '#shared/checks.ts';
-import type { HostedReplyAt } from '#shared/settings/hosted-replies.ts';
+import type { HostedReplyAt } from '#shared/contracts/hosted-replies.ts';
 import { brokerReplyError } from '../broker-reply.ts';
 import type { RequestAccount } from './account-requests.ts';
 

@@ -1,5 +1,5 @@
 import { isFilledText, membersOf } from '#shared/checks.ts';
-import type { WebHandoff, WebSession } from '#shared/settings/hosted-replies.ts';
+import type { WebHandoff, WebSession } from '#shared/contracts/hosted-replies.ts';
 import { brokerReplyError } from '../broker-reply.ts';
 import type { RequestAccount } from './account-requests.ts';
 

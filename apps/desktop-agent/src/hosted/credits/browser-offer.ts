@@ -1,5 +1,5 @@
 import { isIntegerWithin, membersOf, type Unread } from '#shared/checks.ts';
-import type { HostedReplies } from '#shared/settings/hosted-replies.ts';
+import type { HostedReplies } from '#shared/contracts/hosted-replies.ts';
 import { getAIBrokerConfig, serviceAddress } from '../broker-config.ts';
 
 /** What the user is offered for making the application the default browser. For display alone: it grants nothing. */

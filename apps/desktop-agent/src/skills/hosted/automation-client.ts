@@ -4,10 +4,10 @@ import {
   WORKFLOW_API_SCHEMA_VERSION,
 } from '#shared/catalog/workflow-api.ts';
 import { isOneOf, isRecord, type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import type { HostedReplyAt } from '#shared/contracts/hosted-replies.ts';
 import type { EnvironmentVariables } from '#shared/processes/environment.ts';
 import { createSecretMask, hideSecrets, isFewDigits, mapTexts } from '#shared/secrets/hide-secrets.ts';
 import { withoutSecrets } from '#shared/secrets/secret-members.ts';
-import type { HostedReplyAt } from '#shared/settings/hosted-replies.ts';
 import type { PersonalAgentRevision } from '#shared/skills/contract.ts';
 import type { SentAgent, SentPlanRequest, SentSkillSearch } from '#shared/skills/hosted-bodies.ts';
 import { SKILL_PACKAGE_SCHEMA_VERSION } from '#shared/skills/package-values.ts';

@@ -34,7 +34,7 @@ export const providerEvidenceTool = {
   },
 };
 
-interface Window {
+interface Selection {
   readonly path: string;
   readonly offset: number;
   readonly limit: number;
@@ -112,17 +112,22 @@ function decoded(value: unknown): unknown {
   return typeof value === 'string' ? (parseJson(value) ?? value) : value;
 }
 
-function readPage(value: unknown, window: Window, limits: ProviderEvidencePolicy): EvidencePage | Fault {
-  if (typeof value === 'string') return readText(value, window, limits);
-  const fitsWhole = window.offset === 0 && !Array.isArray(value) && evidenceBytes(value) <= limits.pageBytes;
+function readPage(
+  value: unknown,
+  selection: Selection,
+  limits: ProviderEvidencePolicy,
+): EvidencePage | Fault {
+  if (typeof value === 'string') return readText(value, selection, limits);
+  const fitsWhole =
+    selection.offset === 0 && !Array.isArray(value) && evidenceBytes(value) <= limits.pageBytes;
   if (fitsWhole) return { value, complete: true };
   if (typeof value !== 'object' || value === null) return fault('invalid_evidence_offset');
-  return readMembers(Object.entries(value), window, limits);
+  return readMembers(Object.entries(value), selection, limits);
 }
 
 function readText(
   text: string,
-  { offset, limit }: Window,
+  { offset, limit }: Selection,
   { pageBytes }: ProviderEvidencePolicy,
 ): EvidencePage | Fault {
   const total = text.length;
@@ -136,15 +141,15 @@ function readText(
 
 function readMembers(
   all: [string, unknown][],
-  window: Window,
+  selection: Selection,
   limits: ProviderEvidencePolicy,
 ): EvidencePage | Fault {
-  const { offset, limit } = window;
+  const { offset, limit } = selection;
   const total = all.length;
   if (offset > total) return fault('invalid_evidence_offset');
   const members: EvidenceMember[] = [];
   for (const [name, value] of all.slice(offset, offset + Math.min(limit, limits.readMembers))) {
-    const path = `${window.path}/${pointerSegment(name)}`;
+    const path = `${selection.path}/${pointerSegment(name)}`;
     const whole = { path, value, complete: true } as const;
     const member: EvidenceMember =
       evidenceBytes(whole) > limits.pageBytes / 2

@@ -1,6 +1,6 @@
 import type { UnreadMembers } from '../checks.ts';
 import type { BrowserAllowance, BrowserOffer } from '../installation/contract.ts';
-import type { AccountStatus, SentVerification } from './account.ts';
+import type { AccountStatus, SentVerification } from '../settings/account.ts';
 
 /**
  * What the hosted service replies beside `ok` when all went well, except for AI operations and signed content. The
