@@ -38,6 +38,10 @@ export type CredentialErrorCode =
   /** The disk or the folder refused, and `error` says what the person can do about it. */
   | 'SECURE_STORAGE_DISK';
 
+/** Whether the system has refused its protected storage, so that the user can do something about it there. */
+export const isStorageRefusal = (code: string): boolean =>
+  /^SECURE_STORAGE_(?:SETUP_REQUIRED|DENIED|UNAVAILABLE|FAILED)$/.test(code);
+
 /** What the user can do after the protected storage failed. */
 export type SecureStorageRecoveryAction = 'restart' | 'retry';
 

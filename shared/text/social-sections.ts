@@ -19,6 +19,9 @@ export type SocialPost = Unread<WrittenPost>;
 export const MOST_SECTIONS = 8;
 export const MOST_POSTS = 6;
 
+/** Whether a section can be told by this: any other is left out. */
+export const isSectionId = (id: unknown): id is string => matches(id, /^[a-z][a-z0-9_-]{0,39}$/);
+
 /** The sections of a content result, also of one saved when there were only two channels. */
 export function socialSections(content: unknown = {}): SocialSection[] {
   const { sections, linkedinPosts, xPosts } = membersOf(
@@ -41,8 +44,7 @@ export function socialSections(content: unknown = {}): SocialSection[] {
 function toSection(value: unknown): SocialSection[] {
   if (!isRecord(value)) return [];
   const { id, label, description, posts }: UnreadMembers<SocialReply['sections'][number]> = value;
-  if (!matches(id, /^[a-z][a-z0-9_-]{0,39}$/) || typeof label !== 'string' || !Array.isArray(posts))
-    return [];
+  if (!isSectionId(id) || typeof label !== 'string' || !Array.isArray(posts)) return [];
   return [
     {
       id,

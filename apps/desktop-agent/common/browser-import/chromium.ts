@@ -1,7 +1,6 @@
 // What the browsers of the Chromium family keep: their profiles, with bookmarks and history.
 import { stat } from 'node:fs/promises';
 import { basename, join } from 'node:path';
-
 import {
   createBookmarkCollector,
   historyRecord,
@@ -12,8 +11,8 @@ import {
   timeOfVisit,
 } from '#shared/browser-import/contract.ts';
 import { isRecord, type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
-import { errorCode } from '#shared/coded-error.ts';
 import { isEmailAddress } from '#shared/text/email-address.ts';
+import { unlessMissing } from '../storage/unless-missing.ts';
 import { readImportFile } from './source-file.ts';
 import { querySqliteSnapshot } from './sqlite-snapshot.ts';
 
@@ -104,7 +103,7 @@ export function normalizeProfileEmail(value: unknown): string {
 
 /** The bookmarks of a profile, in the order in which its folders show them. */
 export async function readChromiumBookmarks(profileFolder: string): Promise<ImportedBookmark[]> {
-  const file = await readJson(join(profileFolder, 'Bookmarks')).catch(noneWhenMissing);
+  const file = await unlessMissing(readJson(join(profileFolder, 'Bookmarks')));
   const bookmarks = createBookmarkCollector();
 
   function walk(value: unknown, folders: readonly string[], depth = 0): void {
@@ -124,9 +123,7 @@ export async function readChromiumHistory(
   profileFolder: string,
   limit: number,
 ): Promise<ImportedHistoryRecord[]> {
-  const rows = await querySqliteSnapshot(join(profileFolder, 'History'), HISTORY_SQL, [limit]).catch(
-    noneWhenMissing,
-  );
+  const rows = await unlessMissing(querySqliteSnapshot(join(profileFolder, 'History'), HISTORY_SQL, [limit]));
   return listOf(rows).flatMap((row) => {
     const { url, title, visit_count, last_visit_ms } = membersOf(row);
     const since1601 = Number(last_visit_ms);
@@ -146,11 +143,6 @@ export async function readVisitedTitles(
 
 async function readJson(file: string): Promise<JsonRecord> {
   return membersOf(JSON.parse((await readImportFile(file, MAX_BOOKMARK_FILE_BYTES)).toString()));
-}
-
-export function noneWhenMissing(error: unknown): null {
-  if (errorCode(error) === 'ENOENT') return null;
-  throw error;
 }
 
 function isFolderName(id: string): boolean {

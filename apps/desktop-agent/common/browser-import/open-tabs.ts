@@ -2,11 +2,11 @@
 // commands that tell how its windows and tabs changed.
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
-
 import type { OpenTab } from '#shared/browser-import/contract.ts';
 import { membersOf, textOf } from '#shared/checks.ts';
 import { hasUserInfo, LONGEST_ADDRESS, parseWebUrl } from '#shared/web/web-url.ts';
-import { noneWhenMissing, readVisitedTitles } from './chromium.ts';
+import { unlessMissing } from '../storage/unless-missing.ts';
+import { readVisitedTitles } from './chromium.ts';
 import { readImportFile } from './source-file.ts';
 
 interface TabState {
@@ -39,7 +39,7 @@ const Command = {
 } as const;
 
 export async function readChromiumOpenTabs(profileFolder: string): Promise<OpenTab[]> {
-  const names = (await readdir(join(profileFolder, 'Sessions')).catch(noneWhenMissing)) ?? [];
+  const names = (await unlessMissing(readdir(join(profileFolder, 'Sessions')))) ?? [];
   const [newest] = names
     .filter((name) => /^Session_\d+$/.test(name))
     .sort((one, other) => other.length - one.length || (one < other ? 1 : -1));

@@ -3,9 +3,9 @@ import { type FileHandle, mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { Worker } from 'node:worker_threads';
-
-import { codedError, errorCode } from '#shared/coded-error.ts';
+import { codedError } from '#shared/coded-error.ts';
 import { runnable } from '../bundles.ts';
+import { unlessMissing } from '../storage/unless-missing.ts';
 import { copyImportFile, type OpenOptions, openImportFile } from './source-file.ts';
 
 export type SqlValue = string | number | null;
@@ -35,11 +35,13 @@ export async function querySqliteSnapshot(
 
   await checkJournal();
   const source = await openImportFile(database, maxBytes, { noFollowAll });
-  let log: FileHandle | undefined;
+  let log: FileHandle | null = null;
   let folder: string | undefined;
   try {
     const before = await source.stat({ bigint: true });
-    log = await openIfPresent(`${database}-wal`, maxBytes - Number(before.size), { noFollowAll });
+    log = await unlessMissing(
+      openImportFile(`${database}-wal`, maxBytes - Number(before.size), { noFollowAll }),
+    );
     folder = await mkdtemp(join(tempRoot, 'orvan-browser-import-'));
     const snapshot = join(folder, 'snapshot.db');
     const copied = await copyImportFile(source, snapshot, maxBytes);
@@ -61,7 +63,7 @@ export async function querySqliteSnapshot(
 
 /** Refuses a database in the midst of a write: its journal then begins with something other than zeros. */
 async function requireStableJournal(database: string, budget: number, options: OpenOptions): Promise<void> {
-  const journal = await openIfPresent(`${database}-journal`, budget, options);
+  const journal = await unlessMissing(openImportFile(`${database}-journal`, budget, options));
   if (!journal) return;
   const header = Buffer.alloc(JOURNAL_HEADER_BYTES);
   try {
@@ -72,15 +74,6 @@ async function requireStableJournal(database: string, budget: number, options: O
   } finally {
     header.fill(0);
     await journal.close();
-  }
-}
-
-async function openIfPresent(path: string, budget: number, options: OpenOptions) {
-  try {
-    return await openImportFile(path, budget, options);
-  } catch (error) {
-    if (errorCode(error) === 'ENOENT') return undefined;
-    throw error;
   }
 }
 

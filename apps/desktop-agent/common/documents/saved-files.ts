@@ -5,9 +5,9 @@ import { lstat, readdir, readFile, realpath } from 'node:fs/promises';
 import { join } from 'node:path';
 
 import { membersOf } from '#shared/checks.ts';
-import { errorCode } from '#shared/coded-error.ts';
 import type { DocumentSummary, ListedDocument } from '#shared/documents/contract.ts';
 import { baseNameOf, extensionsFor } from '#shared/documents/file-types.ts';
+import { unlessMissing } from '../storage/unless-missing.ts';
 
 export interface FileRecord {
   readonly id: string;
@@ -43,14 +43,6 @@ export function fingerprintOf(hash: string): string {
 
 export function newestFirst(one: FileRecord, other: FileRecord): number {
   return Date.parse(other.savedAt) - Date.parse(one.savedAt);
-}
-
-/** What was read, or null when the file is missing. Every other failure is passed on. */
-export function unlessMissing<Value>(reading: Promise<Value>): Promise<Value | null> {
-  return reading.catch((error) => {
-    if (errorCode(error) === 'ENOENT') return null;
-    throw error;
-  });
 }
 
 export async function readJsonFile<Value>(file: string): Promise<Value | null> {

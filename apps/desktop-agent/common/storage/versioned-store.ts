@@ -14,6 +14,7 @@ import {
   withToldSecrets,
   writeWithoutSecrets,
 } from './told-secrets.ts';
+import { unlessMissing } from './unless-missing.ts';
 
 /** One constant per store, passed to every call. */
 export interface VersionedStoreOptions<Document extends object> {
@@ -107,7 +108,7 @@ async function load<Document extends object>(
   file: string,
   options: VersionedStoreOptions<Document>,
 ): Promise<Stored<Document> | null> {
-  const bytes = await readIfPresent(file);
+  const bytes = await unlessMissing(readFile(file));
   if (!bytes) return createDefault(options);
 
   const found = parse(bytes);
@@ -184,15 +185,6 @@ function parse(bytes: Buffer): unknown {
     return JSON.parse(bytes.toString());
   } catch {
     return undefined;
-  }
-}
-
-async function readIfPresent(file: string): Promise<Buffer | null> {
-  try {
-    return await readFile(file);
-  } catch (error) {
-    if (errorCode(error) === 'ENOENT') return null;
-    throw error;
   }
 }
 

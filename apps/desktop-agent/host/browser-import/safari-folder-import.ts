@@ -3,13 +3,13 @@
 import { lstat, realpath } from 'node:fs/promises';
 import { join } from 'node:path';
 
+import { unlessMissing } from '#common/storage/unless-missing.ts';
 import type {
   SafariData,
   SafariFolderChoice,
   SafariReply,
   SafariStatus,
 } from '#shared/browser-import/contract.ts';
-import { errorCode } from '#shared/coded-error.ts';
 import type { RuntimeRequest } from '#shared/processes/messages.ts';
 import type { Dialogs, ShellWindow } from '#shell/types/index.ts';
 import {
@@ -201,10 +201,7 @@ export function createSafariFolderImport({
 async function checkFiles(folder: string, expected: Identity) {
   if (!isSame(await identifyFolder(folder), expected)) throw folderChanged();
   for (const name of DATA_FILES) {
-    const found = await lstat(join(folder, name)).catch((error) => {
-      if (errorCode(error) === 'ENOENT') return null;
-      throw error;
-    });
+    const found = await unlessMissing(lstat(join(folder, name)));
     if (found && !found.isFile()) throw new Error('Unsafe Safari data file.');
   }
   return probeSafariFolder(folder);

@@ -1,11 +1,10 @@
 // What Safari keeps in its folder: bookmarks, history and the tabs of its last session.
 import { open } from 'node:fs/promises';
 import { join } from 'node:path';
-
-import { noneWhenMissing } from '#common/browser-import/chromium.ts';
 import { normalizeOpenTabs } from '#common/browser-import/open-tabs.ts';
 import { readImportFile } from '#common/browser-import/source-file.ts';
 import { querySqliteSnapshot } from '#common/browser-import/sqlite-snapshot.ts';
+import { unlessMissing } from '#common/storage/unless-missing.ts';
 import {
   createBookmarkCollector,
   historyRecord,
@@ -102,7 +101,7 @@ export async function readSafariProfile(
 }
 
 async function readSafariBookmarks(folder: string): Promise<ImportedBookmark[]> {
-  const file = await readPlist(join(folder, SAFARI_FILES.bookmarks)).catch(noneWhenMissing);
+  const file = await unlessMissing(readPlist(join(folder, SAFARI_FILES.bookmarks)));
   const bookmarks = createBookmarkCollector();
   /** The folders that have been read: a file may name one again and again. */
   const seen = new Set<unknown>();
@@ -126,8 +125,8 @@ async function readSafariBookmarks(folder: string): Promise<ImportedBookmark[]> 
 
 async function readSafariHistory(folder: string, limit: number): Promise<ImportedHistoryRecord[]> {
   const database = join(folder, SAFARI_FILES.history);
-  const rows = await querySqliteSnapshot(database, HISTORY_SQL, [limit], { noFollowAll: true }).catch(
-    noneWhenMissing,
+  const rows = await unlessMissing(
+    querySqliteSnapshot(database, HISTORY_SQL, [limit], { noFollowAll: true }),
   );
   return listOf(rows).flatMap((row) => {
     const { url, title, visit_count, last_visit } = membersOf(row);

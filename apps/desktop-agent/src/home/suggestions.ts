@@ -13,6 +13,7 @@ import { defaultHomeCards } from '#shared/home/default-cards.ts';
 import type { DesktopProductPolicy } from '#shared/policy/desktop-product-policy.ts';
 import type { HomeSuggestions as SuggestionPolicy } from '#shared/policy/document/home.ts';
 import type { SecureStorageSetupStatus } from '#shared/processes/credentials.ts';
+import { isStorageRefusal } from '#shared/processes/credentials.ts';
 import { normalizeSuggestionContextUrl } from '#shared/web/suggestion-context-url.ts';
 import { plainHostname } from '#shared/web/web-url.ts';
 import type { HostedServices } from '../hosted/access/hosted-services.ts';
@@ -68,7 +69,7 @@ export async function loadHomeSuggestions({
 
 function unavailableConfiguration(error: unknown): HomeConfiguration {
   const { code, secureStorageRecoveryAction } = failureFacts(error);
-  const isStorage = /^SECURE_STORAGE_(?:SETUP_REQUIRED|DENIED|UNAVAILABLE|FAILED)$/.test(code);
+  const isStorage = isStorageRefusal(code);
   return {
     state: 'unavailable',
     ...(isStorage && { reason: 'secure_storage' }),

@@ -1,4 +1,5 @@
 import { CONSENT_EFFECTS } from '#shared/privacy/consent.ts';
+import { isSectionId } from '#shared/text/social-sections.ts';
 import { choice, flag, list, record, remark, text, told } from './form.ts';
 import { asData, guide, type OperationGuides, UnfitReply } from './guide.ts';
 
@@ -65,7 +66,7 @@ nothing that the blog post does not say.`,
         ),
       );
       // The desktop drops a section with any other id, and the places would no longer be the same.
-      if (data.sections.some(({ id }) => !/^[a-z][a-z0-9_-]{0,39}$/.test(id))) {
+      if (data.sections.some(({ id }) => !isSectionId(id))) {
         throw new UnfitReply('The id of a section must be one word in lower case.');
       }
       return { result: { ok: true, data, imagePlan: imagePlan.slice(0, 6) } };

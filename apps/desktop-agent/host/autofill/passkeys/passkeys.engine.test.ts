@@ -6,7 +6,7 @@ import { webauthn } from '../../../../../tests/peers/webauthn.ts';
 import { createAuthorizedIpcRegistrar } from '../../bridge/authorized-ipc.ts';
 import { answerPasskeyChannels, passkeyPageScript } from './page-channels.ts';
 import { createPasskeyService } from './passkey-service.ts';
-import { createSoftwareAuthenticator } from './software-authenticator.ts';
+import { createSoftwareAuthenticator } from './testing/software-authenticator.ts';
 
 /** A website's page in a real engine, on a Mac whose authenticator is made of software. */
 async function open() {

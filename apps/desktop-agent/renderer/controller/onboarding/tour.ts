@@ -1,8 +1,7 @@
 import type { TourOptions } from '../../contracts/onboarding/tour.ts';
+import { nextFrame } from '../../page/utilities/next-frame.ts';
 import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
-
-const nextFrame = () => new Promise((resolve) => requestAnimationFrame(resolve));
 
 export function createGuidedTour(page: PageParts) {
   const sidebar = feature('sidebar');

@@ -14,7 +14,7 @@ type RestoreOutcome = 'restored' | 'failed' | 'overtaken';
 const LONGEST_FRAME_MS = 100;
 
 /** Waits for the next frame, or a moment. A hidden window draws none; its tasks go on all the same. */
-function nextFrame(): Promise<unknown> {
+function nextFrameOrMoment(): Promise<unknown> {
   return new Promise((resolve) => {
     requestAnimationFrame(resolve);
     setTimeout(resolve, LONGEST_FRAME_MS);
@@ -54,8 +54,8 @@ export function createTaskRestore(page: PageParts, lastTask: LastTask): TaskRest
     }
     const isOvertaken = !isCurrent();
     if (isCurrent()) {
-      await nextFrame();
-      await nextFrame();
+      await nextFrameOrMoment();
+      await nextFrameOrMoment();
     }
     workspace.finishTaskRestore(lease);
     const isShown = isRestored && isCurrent() && task.snapshot().currentTaskId === taskId;

@@ -6,10 +6,9 @@ import type {
 } from '../../contracts/onboarding/first-run.ts';
 import type { WelcomeFinish } from '../../contracts/onboarding/welcome.ts';
 import type { RendererRegistry } from '../../contracts/registry.ts';
+import { nextFrame } from '../utilities/next-frame.ts';
 
 const STATE_KEY = 'orvan.onboarding.v1';
-
-const nextFrame = () => new Promise((resolve) => requestAnimationFrame(resolve));
 
 /** The first run: the welcome dialog, or the guide on a page without one, and how it ended. */
 export function createOnboardingController(

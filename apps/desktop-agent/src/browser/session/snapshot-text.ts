@@ -28,6 +28,10 @@ export const isFieldRole = (role: string): boolean => FIELD_ROLES.has(role);
 
 export const indentationOf = (line: string): number => line.length - line.trimStart().length;
 
+/** A snapshot without what says nothing of a control itself: the focus, and numbers that a neighbour may change. */
+export const withoutMarks = (snapshot: string): string =>
+  snapshot.replace(/ \[(?:ref=\w+|active|focused|cursor=\w+)\]/g, '');
+
 /**
  * An element as a line of a snapshot describes it; null for any other line. A reference is taken only from its own
  * place: a page may write one into any text.

@@ -370,7 +370,6 @@ export function keepsDetails(
   now: string,
   isSame: (one: string, other: string) => boolean,
 ): boolean {
-  const shapeOf = (line: string) => line.replace(/\d+/g, '0');
   const [stood, lines] = [before.split('\n'), now.split('\n')];
   const isDetail = (line: string) =>
     hasPrice(line) ||
@@ -526,6 +525,9 @@ export function itemAround(snapshot: string, control: string): string {
   while (part && !ITEMS.has(part.role)) part = part.above;
   return part ? textOf(part).join(' ') : '';
 }
+
+/** A line in which all numbers are alike. */
+export const shapeOf = (line: string): string => line.replace(/\d+/g, '0');
 
 export const hasPrice = (text: string): boolean => text.search(PRICE) >= 0;
 

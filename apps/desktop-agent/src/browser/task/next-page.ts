@@ -3,7 +3,7 @@ import type { ToolArguments } from '#shared/browser/tool-arguments.ts';
 import { isSameSite } from '#shared/web/registrable-site.ts';
 import { currentBrowserExecutionOwner } from '../execution-owner.ts';
 import { inFrames } from '../safety/bounded-read.ts';
-import { findNode } from '../session/snapshot-text.ts';
+import { findNode, withoutMarks } from '../session/snapshot-text.ts';
 import { hasGoneOnSince } from '../targets/field-state.in-page.ts';
 import { type FieldState, type FieldStateEntry, holdsText } from '../targets/field-state.ts';
 import { leftFields } from './commitment.ts';
@@ -71,7 +71,7 @@ export function noteLeft(
     earlier.document === document &&
     isMost(earlier.places.intersection(places).size, earlier.places.size);
   const others = task.sentBefore.filter((earlier) => !isLeftAgain(earlier));
-  const looks = looksOf(snapshot);
+  const looks = withoutMarks(snapshot);
   const leftAt = Date.now();
   const part = { ...left, document, places, looks, answers, leftAt, isShown: true, stays: false };
   task.sentBefore.splice(0, Number.POSITIVE_INFINITY, ...others, part);
@@ -94,9 +94,6 @@ const firstTargetOf = ({ target, firstTarget = target }: FieldStateEntry) => fir
 
 const answerOf = ({ control, type = '', checked, value }: FieldStateEntry): string =>
   control === 'input' && ['checkbox', 'radio'].includes(type) ? (checked ? 'Yes' : '') : value;
-
-const looksOf = (snapshot: string): string =>
-  snapshot.replace(/ \[(?:ref=\w+|active|focused|cursor=\w+)\]/g, '');
 
 interface Unfinished extends Pick<Observation, 'document'> {
   readonly taskId: string | undefined;
@@ -239,7 +236,7 @@ function findAgain(part: SentPage, made: FieldState, { document, snapshot }: See
     const field = texts.find(({ value }) => value === answer);
     return field ? [[firstTargetOf(field), answer] as const] : [];
   });
-  const isSame = made.length > 0 && part.looks === looksOf(snapshot);
+  const isSame = made.length > 0 && part.looks === withoutMarks(snapshot);
   if (!isSame && !isMost(found.length, part.answers.size)) return false;
   part.document = document;
   part.places = new Set(isSame ? made.map(firstTargetOf) : found.map(([place]) => place));

@@ -9,11 +9,12 @@ import {
   indentationOf,
   isFieldRole,
   parseSnapshotLine,
+  withoutMarks,
 } from '../session/snapshot-text.ts';
 import type { FormReading, LeftField, MenuPlace } from '../session/surroundings.in-page.ts';
 import { fieldsAfter } from '../targets/action-batch.ts';
 import type { FieldState } from '../targets/field-state.ts';
-import { hasPrice, itemBeside, MESSAGES, pricesBeside } from './around-control.ts';
+import { hasPrice, itemBeside, MESSAGES, pricesBeside, shapeOf } from './around-control.ts';
 import { clocksIn, isSameButForClocks, withoutClocks } from './clocks.ts';
 import { withoutSaveNotes } from './save-notes.ts';
 
@@ -104,7 +105,6 @@ function messagesIn(snapshot: string): Set<string> {
  * a number without words, which could be any.
  */
 function withoutCounters(before: SeenPage): (text: string) => string {
-  const shapeOf = (line: string) => line.replace(/\d+/g, '0');
   const linesOf = ({ snapshot, forms }: Pick<SeenPage, 'snapshot' | 'forms'>) => [
     ...readLines(snapshot).map(({ told }) => told),
     ...forms.flatMap(({ text }) => text?.split('\n') ?? []),
@@ -375,8 +375,7 @@ type Line = ReturnType<typeof readLines>[number];
 function readLines(snapshot: string) {
   return snapshot.split('\n').map((text) => {
     const { role, reference, name } = parseSnapshotLine(text) ?? {};
-    // Neither the focus nor a renumbered neighbour changes what a control does.
-    const told = text.trim().replace(/ \[(?:ref=\w+|active|focused|cursor=\w+)\]/g, '');
+    const told = withoutMarks(text.trim());
     return { text, told, depth: indentationOf(text), role, reference, name };
   });
 }

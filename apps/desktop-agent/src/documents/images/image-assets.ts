@@ -2,7 +2,8 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 
-import { sha256, unlessMissing } from '#common/documents/saved-files.ts';
+import { sha256 } from '#common/documents/saved-files.ts';
+import { unlessMissing } from '#common/storage/unless-missing.ts';
 import { currentExecution } from '../../execution/scope.ts';
 import type { RouteHandler } from '../../runtime/route.ts';
 import { createRouteTable } from '../../runtime/route-table.ts';

@@ -2,8 +2,8 @@ import { readFile, rm } from 'node:fs/promises';
 
 import { atomicWriteJson } from '#common/storage/atomic-write.ts';
 import { createFileQueue } from '#common/storage/file-queue.ts';
+import { unlessMissing } from '#common/storage/unless-missing.ts';
 import { isRecord, type JsonRecord } from '#shared/checks.ts';
-import { errorCode } from '#shared/coded-error.ts';
 import { parseJson } from '#shared/parse-json.ts';
 import {
   type CredentialService,
@@ -89,7 +89,7 @@ function isOwned({ ownsPersonal }: LegacyCredentialFile, service: CredentialServ
 const queue = createFileQueue();
 
 async function readItems(path: string): Promise<JsonRecord> {
-  const document = parseJson(await readIfPresent(path));
+  const document = parseJson((await unlessMissing(readFile(path, 'utf8'))) ?? '');
   return isRecord(document) ? credentialItems(document) : {};
 }
 
@@ -102,13 +102,4 @@ function removeItems(path: string, services: readonly CredentialService[]): Prom
     if (left.length) await atomicWriteJson(path, { version: 1, items: Object.fromEntries(left) });
     else await rm(path, { force: true });
   });
-}
-
-async function readIfPresent(path: string): Promise<string> {
-  try {
-    return await readFile(path, 'utf8');
-  } catch (error) {
-    if (errorCode(error) === 'ENOENT') return '';
-    throw error;
-  }
 }

@@ -4,6 +4,7 @@ import { dirname, join } from 'node:path';
 import { atomicWrite } from '#common/storage/atomic-write.ts';
 import { setAsideSync } from '#common/storage/damage-reports.ts';
 import { createFileQueue } from '#common/storage/file-queue.ts';
+import { unlessMissing } from '#common/storage/unless-missing.ts';
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { listOf } from '#shared/checks.ts';
 import { errorCode, failureFacts } from '#shared/coded-error.ts';
@@ -86,11 +87,8 @@ export function createSettlements(rootDir: string, billingRequest: BillingReques
 }
 
 async function read(file: string): Promise<Kept[]> {
-  const text = await readFile(file, 'utf8').catch((error: unknown) => {
-    if (errorCode(error) === 'ENOENT') return '[]';
-    throw error;
-  });
-  const kept = parseJson(text);
+  const text = await unlessMissing(readFile(file, 'utf8'));
+  const kept = parseJson(text ?? '[]');
   if (!Array.isArray(kept)) setAsideSync(file, null);
   return listOf(kept) as Kept[];
 }

@@ -3,10 +3,11 @@ import { cp, stat } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
 
 import { atomicWrite, atomicWriteJson } from '#common/storage/atomic-write.ts';
+import { unlessMissing } from '#common/storage/unless-missing.ts';
 import { membersOf, textOf } from '#shared/checks.ts';
 import { agentSkillSlug } from '#shared/skills/agent-skill-slug.ts';
 import type { SkillManifest } from '#shared/skills/skill-manifest.ts';
-import { entriesOf, readAgentSkill, readJson, unlessMissing } from './skill-folders.ts';
+import { entriesOf, readAgentSkill, readJson } from './skill-folders.ts';
 import { validateLocalManifest } from './skill-rules.ts';
 
 const localFolder = (rootDir: string) => join(rootDir, 'data', 'local-skills');

@@ -1,16 +1,8 @@
 import type { Dirent } from 'node:fs';
 import { readdir, readFile } from 'node:fs/promises';
 
-import { errorCode } from '#shared/coded-error.ts';
+import { unlessMissing } from '#common/storage/unless-missing.ts';
 import type { AgentSkillDirectory } from './read-agent-skill-directory.ts';
-
-/** What was read, or null for a file that is not there. */
-export function unlessMissing<Value>(reading: Promise<Value>): Promise<Value | null> {
-  return reading.catch((error) => {
-    if (errorCode(error) === 'ENOENT') return null;
-    throw error;
-  });
-}
 
 /** What a folder holds, by name; nothing when it is not there. */
 export async function entriesOf(folder: string): Promise<Dirent[]> {

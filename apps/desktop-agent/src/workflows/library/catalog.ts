@@ -1,8 +1,8 @@
 import { readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 
+import { unlessMissing } from '#common/storage/unless-missing.ts';
 import type { WorkflowCatalogEntry } from '#shared/catalog/workflow-catalog.ts';
-import { errorCode } from '#shared/coded-error.ts';
 import type { SkillManifest } from '#shared/skills/skill-manifest.ts';
 import type { LibraryWorkflow } from '#shared/workflows/definition.ts';
 import type { ReleasePolicy } from '../../hosted/policy/release-policy.ts';
@@ -52,10 +52,7 @@ function catalogWorkflow(entry: WorkflowCatalogEntry, registry: ReadonlyMap<stri
 /** For whoever writes workflows in a checkout without a service: a file for each. */
 async function readCatalogSources(appRootDir: string): Promise<WorkflowCatalogEntry[]> {
   const folder = join(appRootDir, 'apps/backend/config/workflow-catalog');
-  const names = await readdir(folder).catch((error) => {
-    if (errorCode(error) === 'ENOENT') return [];
-    throw error;
-  });
+  const names = (await unlessMissing(readdir(folder))) ?? [];
   const files = names.filter((name) => name.endsWith('.json')).sort();
   return Promise.all(files.map(async (name) => JSON.parse(await readFile(join(folder, name), 'utf8'))));
 }

@@ -1,6 +1,7 @@
 // A new Space's badge flies from the dialog to its place in the sidebar.
 import { spaceColor } from '#shared/home/contract.ts';
 import type { SpacesFeature } from '../../../contracts/home/spaces.ts';
+import { nextFrame } from '../../../page/utilities/next-frame.ts';
 import { pageCover } from '../../core/popover/page-cover.ts';
 
 const FLIGHT_ID = 'space-arrival-flight';
@@ -13,7 +14,6 @@ const STEPS = 16;
 type Box = Pick<DOMRect, 'left' | 'top' | 'width' | 'height'>;
 
 const rectCenter = ({ left, top, width, height }: Box) => ({ x: left + width / 2, y: top + height / 2 });
-const nextFrame = () => new Promise((resolve) => requestAnimationFrame(resolve));
 
 export const launchArrival: SpacesFeature['launchArrival'] = ({ from, color, initial }) => {
   if (!from || matchMedia('(prefers-reduced-motion: reduce)').matches) return null;

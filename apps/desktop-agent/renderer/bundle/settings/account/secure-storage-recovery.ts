@@ -1,9 +1,8 @@
 import { BRAND_NAME } from '#shared/brand-config.ts';
+import { isStorageRefusal } from '#shared/processes/credentials.ts';
 import type { AccountFailure } from '#shared/settings/account.ts';
 import type { SecureStorageRecoveryFeature } from '../../../contracts/settings/contract.ts';
 import { askPerson } from '../ask-person.ts';
-
-const FAILURE_CODE = /^SECURE_STORAGE_(?:SETUP_REQUIRED|DENIED|UNAVAILABLE|FAILED)$/;
 
 const POINTS = [
   'If macOS asks for a Keychain password, use the password for your login Keychain.',
@@ -27,7 +26,7 @@ const RESTART = {
 
 /** What the person can do when the system's protected storage refuses. */
 export const secureStorageRecovery: SecureStorageRecoveryFeature = {
-  isFailure: (failure) => FAILURE_CODE.test(failure?.code ?? '') || failure?.reason === 'secure_storage',
+  isFailure: (failure) => isStorageRefusal(failure?.code ?? '') || failure?.reason === 'secure_storage',
   recover,
 };
 

@@ -26,10 +26,7 @@ export interface SocialSection {
 
 export interface SocialResult {
   readonly kind: 'social';
-  readonly sections?: readonly SocialSection[];
-  /** Where older results keep their posts. */
-  readonly linkedinPosts?: readonly SocialPost[];
-  readonly xPosts?: readonly SocialPost[];
+  readonly sections: readonly SocialSection[];
   readonly sourceUrl?: string;
 }
 

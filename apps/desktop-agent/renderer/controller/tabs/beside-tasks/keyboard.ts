@@ -2,6 +2,7 @@ import { createEpoch } from '#shared/epoch.ts';
 import type { WindowStateMessage } from '#shared/windows/contract.ts';
 import type { Keyboard } from '../../../contracts/tabs/beside-tasks/operations.ts';
 import { isFocusLost } from '../../../page/utilities/is-focus-lost.ts';
+import { nextFrame } from '../../../page/utilities/next-frame.ts';
 import { pasteNothing } from '../../../page/utilities/paste-nothing.ts';
 import { feature } from '../../feature.ts';
 import type { PageParts } from '../../page-parts.ts';
@@ -17,8 +18,6 @@ const TAB_BUTTONS = '.browser-tab-close, .browser-tab-minimize';
 /** The field of the conversation beside a web page. */
 const FIELD_BESIDE = '.composer textarea';
 const CONTROLS = 'button, a, summary, [role="button"], [role="tab"]';
-
-const nextFrame = () => new Promise((resolve) => requestAnimationFrame(resolve));
 
 /**
  * The keyboard of the window: either the web page on screen has it, or this page with its dialogs. Only this part moves

@@ -1,6 +1,7 @@
 import { BLANK_URL } from '#shared/tabs/addresses.ts';
 import type { CoverClaim } from '../../../contracts/core/page-cover.ts';
 import type { PageOverlayOperations, ResumeOptions } from '../../../contracts/tabs/chrome/operations.ts';
+import { nextFrame } from '../../../page/utilities/next-frame.ts';
 import { sleep } from '../../../page/utilities/text-utils.ts';
 import { feature } from '../../feature.ts';
 import { isSeen } from '../../is-seen.ts';
@@ -16,7 +17,6 @@ const SNAPSHOT_LIMIT_MS = 900;
 const SNAPSHOT_LINGER_MS = 250;
 const MODALS = 'dialog[open], [aria-modal="true"]';
 
-const nextFrame = () => new Promise((resolve) => requestAnimationFrame(resolve));
 const nothing = () => undefined;
 
 /**

@@ -6,7 +6,6 @@ import type {
 } from '../../../../contracts/tasks/answers/structured-result.ts';
 import { opening } from './opening.ts';
 import { SocialDraftCard } from './social-draft-card.tsx';
-import { socialDraftSections } from './social-sections.ts';
 
 /** How a platform is marked; the beginning of its name for all others. */
 const MARKS: Readonly<Record<string, { readonly text: string; readonly className: string }>> = {
@@ -20,8 +19,7 @@ export interface SocialDraftsResultProps {
 }
 
 export function SocialDraftsResult({ result, handlers }: SocialDraftsResultProps) {
-  const sections = socialDraftSections(result);
-  const { sourceUrl } = result;
+  const { sections, sourceUrl } = result;
   return (
     <section className="social-result" aria-label="Social media drafts">
       <header className="social-result-intro">

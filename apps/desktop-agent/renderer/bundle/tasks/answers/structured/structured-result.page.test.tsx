@@ -31,21 +31,19 @@ beforeEach(() => {
 const post = (copyText: string) => ({ text: copyText, copyText, imageDataUrl: 'data:image/png;base64,AA==' });
 const social = (copyText: string): StructuredResult => ({
   kind: 'social',
-  linkedinPosts: [post(copyText)],
-  xPosts: [],
+  sections: [
+    { id: 'linkedin', label: 'LinkedIn', posts: [post(copyText)] },
+    { id: 'threads', label: 'Threads', posts: [] },
+  ],
 });
 
-test('drafts of older results get their platforms, and anything without a valid id is left out', () => {
+test('drafts are counted by platform, and one without a mark of its own gets the beginning of its name', () => {
   show(social('Hello'));
-  expect(root.querySelector('.social-result-intro strong')?.textContent).toBe('1 for LinkedIn · 0 for X');
-  show({
-    kind: 'social',
-    sections: [
-      { id: 'threads', label: 'Threads', posts: [post('Hello')] },
-      { id: '<b>', label: 'Broken', posts: [] },
-    ],
-  });
+  expect(root.querySelector('.social-result-intro strong')?.textContent).toBe(
+    '1 for LinkedIn · 0 for Threads',
+  );
   expect([...root.querySelectorAll('.social-platform-mark')].map(({ textContent }) => textContent)).toEqual([
+    'in',
     'Th',
   ]);
 });

@@ -2,8 +2,8 @@
 import { createHash, generateKeyPairSync, type KeyObject, randomBytes, sign } from 'node:crypto';
 import { encode } from 'cborg';
 
-import type { PasskeyRequest } from './passkey-request.ts';
-import type { PasskeyAddon } from './passkey-service.ts';
+import type { PasskeyRequest } from '../passkey-request.ts';
+import type { PasskeyAddon } from '../passkey-service.ts';
 
 export interface SoftwareAuthenticator extends PasskeyAddon {
   readonly requests: readonly PasskeyRequest[];
