@@ -9,11 +9,12 @@ export function decodeTarget(text: string): string {
   }
 }
 
-/** Reads a query by the names that the route's contract gives it. */
+/** A query that is read by the names in the route's contract. */
 type Query<Name> = string extends Name
   ? URLSearchParams
   : { get(name: Name): string | null; getAll(name: Name): string[] };
 
+/** The query of a request. */
 export function queryOf<Name>(
   request: Pick<RouteRequest<unknown, unknown, Name>, 'url' | 'declaredQuery'>,
 ): Query<Name>;

@@ -3,7 +3,7 @@ import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
 import { askNext } from '../tasks/contract.ts';
 
-/** Says what those buttons under an answer do that concern the account. */
+/** Says what the buttons under an answer do that concern the account. */
 export function offerAccountActions(page: PageParts): void {
   const openRecovery = () => feature('accountRecovery').open();
   page.answerActions.offer<'account'>({
