@@ -180,7 +180,7 @@ test('beside a page that isn’t recorded, it says so', async () => {
     return [seen.card?.title, seen.status.split(':')[0]];
   });
   const here = ['Recording in progress', 'Recording automation'];
-  expect(titles).toEqual([here, ['Recording in another tab', 'Recording in another tab'], here]);
+  expect(titles).toEqual([here, ['Not recorded here', 'Not recorded here'], here]);
 });
 
 test('a recording that ended with its page is told as lost by the next one, unless it was saved', async () => {

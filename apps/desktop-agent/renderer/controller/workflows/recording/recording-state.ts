@@ -43,10 +43,7 @@ export const needsReview = (phase: RecordingPhase) =>
 export const counted = (count: number, what: string) => `${count} captured ${what}${count === 1 ? '' : 's'}`;
 
 /** What a recording says beside a page that it doesn't record. */
-export const ELSEWHERE = [
-  'Recording in another tab',
-  'What you do in this tab isn’t recorded. Go back to the other one to go on.',
-] as const;
+export const ELSEWHERE = ['Not recorded here', 'Your recording goes on in its own tab.'] as const;
 
 type Wording = readonly [state: RecordingCard['state'], title: string, detail: string, primaryLabel: string];
 
