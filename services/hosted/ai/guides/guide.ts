@@ -17,7 +17,7 @@ export type Facts = AnyFacts & {
 
 /** What an answer may rest on that can be too long for a model. */
 export type PartRead =
-  'pageEvidence' | 'attachments' | 'taskEvidence' | 'evidenceCache' | 'conversationMessages';
+  'pageEvidence' | 'attachments' | 'taskEvidence' | 'evidenceCache' | 'transcript' | 'conversationMessages';
 
 /** What guides show to a model: what the operation is told, or what `show` makes of it. */
 type ShownFact =

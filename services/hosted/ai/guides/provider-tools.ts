@@ -26,9 +26,9 @@ import {
   told,
   type Written,
 } from './form.ts';
-import { asFields, guide, type OperationGuides, UnfitReply } from './guide.ts';
+import { asFields, type Facts, guide, type OperationGuides, UnfitReply } from './guide.ts';
 import { repeatsOldText } from './old-texts.ts';
-import { ONLY_READ } from './remarks.ts';
+import { ONLY_READ, PART_READ } from './remarks.ts';
 import { addsSomething } from './same-thing.ts';
 import { toolLines } from './tool-lines.ts';
 
@@ -255,14 +255,25 @@ export const providerToolGuides = {
         );
       }
       const misses = step.status === 'blocked' && lacksWriters(facts);
-      const remark = misses ? ONLY_READ : undone.length > 0 && changesIn(facts);
-      return asFields({ ...step, message: remark ? `${message}\n\n${remark}` : message });
+      const isPart = step.status === 'completed' && tellsOfPart(facts);
+      const remarks = [
+        misses && ONLY_READ,
+        undone.length > 0 && changesIn(facts),
+        isPart && PART_READ.transcript,
+      ];
+      return asFields({ ...step, message: [message, ...remarks.filter(Boolean)].join('\n\n') });
     },
   }),
 } satisfies OperationGuides;
 
 /** Whether the answer goes into a file, a mail or an app as it stands. */
 const isTakenOver = ({ goal }: AnyFacts) => membersOf(goal as Unread<PlannedGoal>).hasDependentSteps === true;
+
+/** Whether an answer to the person rests on results of which the model has seen only a part. */
+const tellsOfPart = (facts: Facts) =>
+  facts.partsRead?.includes('transcript') === true &&
+  membersOf(facts.goal as Unread<PlannedGoal>).effect === 'read' &&
+  !isTakenOver(facts);
 
 /** A text that was looked for as the person wrote it, when all that was read is empty. */
 function nameWithoutResult(facts: AnyFacts): string {

@@ -26,6 +26,7 @@ export const PART_READ: Readonly<Record<PartRead, string>> = {
   attachments: tooLong('The attached file'),
   taskEvidence: tooLong('What was read for this'),
   evidenceCache: tooLong('What was read for this'),
+  transcript: tooLong('What was read for this'),
   conversationMessages: tooLong('What was written here before'),
 };
 

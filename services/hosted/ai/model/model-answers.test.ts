@@ -601,6 +601,46 @@ test.each<[string, Behaviour, Partial<ModelSettings>, number]>([
   expect(asked).toHaveLength(soFar + 1);
 });
 
+test('a long list of a connected app is read page by page by a small context, and keeps the tools', async () => {
+  const { ask, asked } = await openModel([{ status: 'completed', message: 'Ana has 30.' }], {
+    contextTokens: 8192,
+  });
+  const description = `Manages this. ${'It takes filters and returns all fields of each record. '.repeat(4)}`;
+  const tools = [...Array(12).keys()].map((number) => ({ name: `list_${number}`, description }));
+  const members = [...Array(90).keys()].map((number) => ({
+    path: `/${number}`,
+    value: {
+      id: `T-${number}`,
+      title: `Task ${number}`,
+      assignee: { name: ['Ana', 'Bea', 'Carl'][number % 3] },
+      notes: `Ask number ${number} first, and keep the receipt. ${'It goes into the shared folder. '.repeat(5)}`,
+      createdAt: '2030-11-03T10:00:00Z',
+      url: `https://tasks.example/t/${number}`,
+    },
+    complete: true,
+  }));
+  const transcript = [members.slice(0, 50), members.slice(50)].map((members) => ({
+    tool: 'orvan_read_provider_evidence',
+    result: { members, total: 90 },
+  }));
+  const count = (read: readonly object[]) =>
+    ask('selectProviderToolStepWithAI', {
+      request: 'How many tasks has each person?',
+      goal: { effect: 'read' },
+      tools: [...tools, { name: 'orvan_read_provider_evidence' }],
+      context: { completionAllowed: true },
+      transcript: read,
+    });
+  await count(transcript);
+  const sent = JSON.stringify(asked.at(-1)?.messages);
+  expect(sent.length).toBeLessThan(8192 * 3);
+  const wanted = [...members.map(({ value }) => `| ${value.title} |`), '- list_11 ', '- orvan_read_provider'];
+  expect(wanted.filter((words) => !sent.includes(words))).toEqual([]);
+
+  const reply = await count([transcript, transcript, transcript].flat());
+  expect(reply).toMatchObject({ result: { message: expect.stringMatching(/^Ana has 30\..*only a part/s) } });
+});
+
 test('connected apps with dozens of tools leave a small context room for a plan', async () => {
   const { ask, asked } = await openModel([{ steps: [{ action: 'direct_answer' }] }], { contextTokens: 8192 });
   const description = `Manages this. ${'Takes filters and returns all fields of each record. '.repeat(6)}`;

@@ -38,6 +38,7 @@ import { gatherMaterial, type Material, promptMessages } from './prompt.ts';
 import { readReply, textToShow, withoutThoughts } from './read-reply.ts';
 import { shorten } from './shorten.ts';
 import { checkScript } from './strange-script.ts';
+import { withTables } from './tables.ts';
 
 /** Lets a language model answer the operations, each by its guide. */
 export function answerWithModel(settings: ModelSettings): AnswerOperation {
@@ -293,7 +294,7 @@ function partsRead(shown: Material, whole: Material): readonly PartRead[] {
   const textIn = ({ facts }: Material, name: PartRead) => {
     if (name === 'conversationMessages') return latestTexts(facts);
     const { visibleText, textPartial } = membersOf(facts[name]);
-    return textPartial === true ? null : JSON.stringify(visibleText ?? facts[name]);
+    return textPartial === true ? null : JSON.stringify(visibleText ?? withTables(facts[name]));
   };
   return ANSWERED_FROM.filter(
     (name) => textIn(whole, name) === null || textIn(shown, name) !== textIn(whole, name),
@@ -305,6 +306,7 @@ const ANSWERED_FROM = [
   'attachments',
   'taskEvidence',
   'evidenceCache',
+  'transcript',
   'conversationMessages',
 ] as const;
 

@@ -5,6 +5,7 @@ import { ORDERS } from '../guides/guide.ts';
 import { quotePassages } from '../plain/quote-passages.ts';
 import { mapMembers } from './map-members.ts';
 import type { Material } from './prompt.ts';
+import { withBriefCells, withTables } from './tables.ts';
 import { inBrief, isLong } from './texts-once.ts';
 
 const CONVERSATIONS = ['conversationMessages', 'conversation', 'messages'];
@@ -25,8 +26,8 @@ const SHORTEST_CUT = 500;
 const MOST_QUOTED = 8;
 
 /**
- * About this share of the material, for a model whose context is too small. First goes what stands there twice, and most of
- * what an app says of its tools. Then histories lose their older part, long texts their end, except the passages that speak
+ * About this share of the material, for a model whose context is too small. First goes what stands there twice, also in each
+ * record of a list, and most of what an app says of its tools. Then histories lose their older part, long texts their end, except the passages that speak
  * of what the person wants, and last of all what the model has just looked up, and tools that seem not to be meant. What
  * they want stays whole. Null when there is nothing left to take away.
  */
@@ -37,6 +38,7 @@ export function shorten(material: Material, share = 0.5): Material | null {
   const wanted = orders.map((name) => (typeof facts[name] === 'string' ? facts[name] : '')).join('\n');
   const ways = [
     () => withoutRepeats(facts),
+    () => withTables(facts),
     () => (keepWhole.includes(TOOLS) ? facts : withBriefTools(facts)),
     () => shortenMembers(facts, [...orders, TOOLS, JUST_READ]),
     () => shortenMembers(facts, [...orders, TOOLS]),
@@ -103,9 +105,12 @@ export function shorten(material: Material, share = 0.5): Material | null {
       left -= passage.length;
       if (left > 0) quoted.push(passage);
     }
-    const beginning = text.slice(0, room - quoted.join('\n').length).toWellFormed();
+    // Of a table all rows matter more than what a few of them say at length.
+    const told = withBriefCells(text) ?? text;
+    const beginning = told.slice(0, room - quoted.join('\n').length).toWellFormed();
     const found = quoted.filter((passage) => !beginning.includes(passage));
-    const rest = found.length > 0 ? [QUOTED, ...found] : [LEFT_OUT];
+    const isWhole = beginning.length === told.length;
+    const rest = found.length > 0 ? [QUOTED, ...found] : isWhole ? [] : [LEFT_OUT];
     return [beginning, ...rest].join('\n');
   }
 }
