@@ -1,5 +1,6 @@
 export type * from './browser-automation.ts';
 export { createPageTraffic, type PageTraffic } from './evidence/page-traffic.ts';
+export { isAuthenticationPageUrl, isPlainlySignInUrl } from './evidence/sign-in-addresses.ts';
 export { asksToSignIn } from './evidence/sign-in-forms.ts';
 export { browserPreparationProgress, sendBrowserExecution } from './execution/progress.ts';
 export { currentBrowserExecutionOwner, withBrowserExecutionOwner } from './execution-owner.ts';

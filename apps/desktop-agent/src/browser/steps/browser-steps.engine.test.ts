@@ -101,6 +101,9 @@ test('a task waits at a sign-in page, and goes on in the same page afterwards', 
   const instead = { message: `Never mind, what does ${home} say?`, pendingTask };
   expect((await task(home, instead, { originalCommand: 'Go' })).message).toContain('Home');
 
+  const nameFirst = `${tabs.serve('<form>Sign in <input type="email"></form>')}#login`;
+  expect(await task(nameFirst)).toMatchObject({ needsLogin: true, url: nameFirst });
+
   const profile = '<form><input name="name"><label>New password <input type="password"></label></form>';
   const notSignIn = await task(tabs.serve(profile));
   expect(notSignIn).toMatchObject({ retryable: false, reason: 'browser_protected_page' });

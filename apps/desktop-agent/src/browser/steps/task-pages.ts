@@ -12,6 +12,7 @@ import { runExternalOperation } from '../../execution/external-operation.ts';
 import { throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
 import type { BrowserRuntime, BrowserRuntimes } from '../../runtime/browser-runtimes.ts';
 import type { AgentTurnOptions } from '../../turns/core/types.ts';
+import { isPlainlySignInUrl } from '../evidence/sign-in-addresses.ts';
 import { collectAuthenticationFormSignals, isSignIn } from '../evidence/sign-in-forms.ts';
 import {
   type BrowserExecutionProgress,
@@ -205,7 +206,9 @@ export async function withSignInRequest(
   const forms = await readBrowserContext(() => collectAuthenticationFormSignals(page), {
     timeoutMs: SIGN_IN_LOOK_MS,
   }).catch(() => null);
-  if (!isSignIn(forms)) {
+  // The largest providers ask for the name first, or let one choose an account, and for the password on a page of its own.
+  const asksForName = isStuck && isPlainlySignInUrl(page.url());
+  if (!asksForName && !isSignIn(forms)) {
     const setsSecret = forms?.some(({ newPasswordCount }) => newPasswordCount > 0);
     if (!setsSecret && !(await asksForCard(page))) return execution;
     const what = setsSecret ? 'a field for a password or a key' : 'fields for a payment card';

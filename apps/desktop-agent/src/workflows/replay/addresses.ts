@@ -19,33 +19,6 @@ export function recordedUrlStateMatches(currentUrl: string, recordedUrl = ''): b
   );
 }
 
-function addressTest(hostLabels: string, words: string): (address?: string) => boolean {
-  const label = new RegExp(`^(${hostLabels})$`, 'i');
-  const part = new RegExp(`[/#](${words})([/?#]|$)`, 'i');
-  return (address = '') => {
-    const url = URL.parse(address);
-    if (!url) return false;
-    return (
-      url.hostname.split('.').some((one) => label.test(one)) ||
-      part.test(url.pathname + url.search + url.hash)
-    );
-  };
-}
-
-const SIGN_IN = 'login|signin|sign-in|sso';
-
-/** Whether an address may be that of a sign-in. Only its page can tell: `/account/orders` is none. */
-export const isAuthenticationPageUrl = addressTest(
-  `${SIGN_IN}|accounts?|id|o?auth\\w*`,
-  `${SIGN_IN}|accounts?|o?auth|authorize`,
-);
-
-/** Whether an address is plainly that of a sign-in, for a recorded one, whose page nobody can look at any more. */
-export const isPlainlySignInUrl = addressTest(
-  `${SIGN_IN}|accounts|o?auth\\d*`,
-  `${SIGN_IN}|o?auth|authorize`,
-);
-
 /** The newest open page that is at the workflow's start, else the newest of its site. */
 export function selectRecordedWorkflowPage<Page extends Pick<BrowserPage, 'url' | 'isClosed'>>(
   pages: readonly Page[],

@@ -8,14 +8,20 @@ import { errorCode, errorMessage } from '#shared/coded-error.ts';
 import { parseWebUrl, plainHostname } from '#shared/web/web-url.ts';
 import type { RecordedStep } from '#shared/workflows/recording.ts';
 import { isSwitchedOn } from '#shared/workflows/switched-on.in-page.ts';
-import { hasFailedToLoad, keepingPlace, type PageTraffic } from '../../browser/contract.ts';
+import {
+  hasFailedToLoad,
+  isAuthenticationPageUrl,
+  isPlainlySignInUrl,
+  keepingPlace,
+  type PageTraffic,
+} from '../../browser/contract.ts';
 import {
   getRequestCancellationSignal,
   throwIfRequestCancelled,
 } from '../../execution/request-cancellation.ts';
 import type { RuntimeContext } from '../../runtime/browser-runtimes.ts';
 import { stepName } from '../recording/recording-format.ts';
-import { isAuthenticationPageUrl, isPlainlySignInUrl, recordedUrlStateMatches } from './addresses.ts';
+import { recordedUrlStateMatches } from './addresses.ts';
 import { hasOwnFormat, inPresentText, TEXT_CHANGED, type Texts } from './changed-text.ts';
 import { OPTION_GONE } from './choose-option.ts';
 import { postsForm, showsSignInField } from './elements.in-page.ts';
