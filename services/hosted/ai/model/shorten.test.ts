@@ -120,6 +120,22 @@ test('of the tools of an app goes what is said of them before any of them does',
   expect(told.length).toBeLessThan(40 * 160);
 });
 
+test('when only a little is too much, results lose some of their text, and an app none of its tools', () => {
+  const tools = [...Array(60).keys()].map((number) => ({ name: `tool_${number}`, description: 'Works.' }));
+  const transcript = ['One', 'Two', 'Three'].map((title) => ({
+    tool: 'read_note',
+    result: `${title}: ${'It was late. '.repeat(200)}`,
+  }));
+  const facts = { request: 'What do they say?', tools, transcript };
+  const guide = guideFor({ operation: 'selectProviderToolStepWithAI', facts, signal: AbortSignal.abort() });
+  const whole = guide && gatherMaterial(guide, facts, undefined);
+  const shorter = whole && shorten(whole, 0.9);
+  expect(shorter?.facts.tools).toBe(whole?.facts.tools);
+  const told = JSON.stringify(shorter?.facts.transcript);
+  expect(told).toMatch(/One: .*Two: .*Three: /);
+  expect(told.length).toBeLessThan(JSON.stringify(transcript).length);
+});
+
 test('a letter that waits for approval is told once, when it is to be changed and when it is written anew', () => {
   const letter = `Dear Mr Hansen, ${'the heating is still broken. '.repeat(40)}Kind regards, Ada`;
   const output = { message: letter, answer: letter };

@@ -72,7 +72,7 @@ export function shorten(material: Material, share = 0.5): Material | null {
   function shortenList(list: readonly unknown[], name: string): readonly unknown[] {
     const most = Math.ceil(list.length * share);
     if (CONVERSATIONS.includes(name)) return shortenConversation(list, most);
-    if (HISTORIES.includes(name) && list.length > 2) return latestMessages(list, most);
+    if (HISTORIES.includes(name) && list.length > 2 && most < list.length) return latestMessages(list, most);
     return list.map((item) => shortenValue(item));
   }
 
