@@ -2,7 +2,7 @@ import type { BrowserContext, ElementHandle, Locator, Page } from 'playwright-co
 import type { ToolArguments } from '#shared/browser/tool-arguments.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import { coverOf, DRAWN_LIST, FIELD_IN_USE } from '../evidence/action-error.ts';
-import { changeText } from '../targets/change-text.ts';
+import { changeText, restoreLines } from '../targets/change-text.ts';
 import { chooseInList } from '../targets/choose-in-list.ts';
 import { wasEnteredSince } from '../targets/field-state.in-page.ts';
 import { releaseHandles } from '../targets/handles.ts';
@@ -146,14 +146,16 @@ function gatedLocator(locator: Locator, call: ToolCall | null): Locator {
     if (await locator.evaluate(wasEnteredSince, owner.seenAt, brief(options))) throw new Error(FIELD_IN_USE);
     owner.dispatched = true;
   }
-  async function changeIn(text: string, write?: (words: string) => Promise<void>, options: object = {}) {
+  async function withEditor<Result>(work: (editor: ElementHandle) => Promise<Result>, options: object) {
     const editor = await locator.elementHandle(brief(options));
     try {
-      return editor !== null && (await changeText(page, editor, text, write));
+      return editor && (await work(editor));
     } finally {
       await releaseHandles([editor]);
     }
   }
+  const changeIn = (text: string, write?: (words: string) => Promise<void>, options: object = {}) =>
+    withEditor((editor) => changeText(page, editor, text, write), options);
 
   return overlay(locator, {
     describe: (description) => gatedLocator(locator.describe(description), call),
@@ -168,8 +170,9 @@ function gatedLocator(locator: Locator, call: ToolCall | null): Locator {
       await leaveToPerson(options);
       if (kind === 'drawn') await locator.press(SELECT_ALL, brief(options));
       if (await locator.evaluate(fillBeside, { text: value }, brief(options))) return;
-      if (kind === 'rich' && (await changeIn(value, undefined, options))) return;
-      return locator.fill(value, brief(options));
+      if (!(kind === 'rich' && (await changeIn(value, undefined, options))))
+        await locator.fill(value, brief(options));
+      if (kind === 'rich') await withEditor((editor) => restoreLines(page, editor, value), options ?? {});
     },
     // Typed key by key a text replaces what stood there, too. What only listens to keys has nothing to empty.
     async pressSequentially(text, options) {

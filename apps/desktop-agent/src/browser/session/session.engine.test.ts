@@ -263,6 +263,18 @@ test('a choice behind a list that the page draws holds only where that shows it'
   expect(values).toEqual(['Rome', 'Oslo']);
 });
 
+test('an editor of single paragraphs that runs several lines together gets them back', async () => {
+  const dropsBreaks = 'if (!event.inputType.endsWith("LineBreak")) this.textContent = this.textContent';
+  await using tab = await tabs.open(
+    `<p role="textbox" contenteditable aria-label="Text" oninput='${dropsBreaks}'></p>`,
+  );
+  const lease = await acquireNativeBrowserRenderLease(tab.page);
+  const text = 'We open at 9.\nHolidays\nClosed on Monday';
+  await tab.session.call('browser_type', { target: (await tab.look()).ref('Text'), text });
+  expect(await tab.page.getByRole('textbox').innerText()).toBe(text);
+  await lease.release();
+});
+
 test('a dialog waits for its answer, and nothing that the page prints is kept', async () => {
   await using tab = await tabs.open(
     `<button onclick="console.error('private'); document.title = prompt('Who?', 'Me')">Ask</button>`,

@@ -39,6 +39,22 @@ export async function changeText(
   return field.evaluate(withHelper(linesInEditor, comesToHold), text);
 }
 
+/**
+ * Parts a text into its lines again where the editor has run them together, as those of single paragraphs do. No chat sends
+ * at this key.
+ */
+export async function restoreLines(page: Page, editor: ElementHandle, text: string): Promise<void> {
+  const field = editor as ElementHandle<HTMLElement>;
+  const breaks = [...text.matchAll(/\n/g)];
+  const now = breaks.length > 0 ? (await field.evaluate(linesInEditor)).replaceAll('\u00A0', ' ') : '';
+  if (now !== text.replaceAll('\n', '')) return;
+  for (const [before, { index }] of [...breaks.entries()].toReversed()) {
+    const place = index - before;
+    if (!(await field.evaluate(selectStretch, { text: now, start: place, end: place }))) return;
+    await page.keyboard.press('Shift+Enter');
+  }
+}
+
 /** An editor that hears of a selection and of line breaks only by keys. */
 const HEARS_KEYS = '.public-DraftEditor-content';
 
