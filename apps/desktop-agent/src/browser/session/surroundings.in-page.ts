@@ -2,6 +2,8 @@
 export interface FrameSurroundings {
   /** Another one after every load. */
   readonly document: number;
+  /** Its place in the tab's history, which it keeps when it gives itself another address, and its title. */
+  readonly place: string;
   readonly url: string;
   /** How the references of its elements begin: "f2" in a frame, else "". */
   readonly prefix: string;
@@ -314,6 +316,7 @@ export function readSurroundings(isSecretField: (field: Element) => boolean): Fr
 
   return {
     document: performance.timeOrigin,
+    place: `${navigation.currentEntry?.key} ${document.title}`,
     url: document.URL,
     prefix: /^f\d+/.exec(elements.map(referenceOf).find(Boolean) ?? '')?.[0] ?? '',
     forms: readForms(),

@@ -15,6 +15,7 @@ import {
 /** What a snapshot leaves out of a page: which document it is, its forms, and what has no name. */
 export interface Surroundings {
   readonly document: number;
+  readonly place: string;
   /** The address of each frame, by how the references of its elements begin. */
   readonly frames: Readonly<Record<string, string>>;
   readonly forms: readonly FormReading[];
@@ -59,6 +60,7 @@ export async function collectSurroundings(page: Page, snapshot: string): Promise
   const read = [main, ...others].filter((reading) => reading !== null && reading !== undefined);
   return {
     document: main?.document ?? 0,
+    place: main?.place ?? '',
     frames: Object.fromEntries(read.map(({ prefix, url }) => [prefix, url])),
     forms: read.flatMap(({ forms }) => forms),
     menus: read.flatMap(({ menus }) => menus),

@@ -150,7 +150,7 @@ function viewOfDialog({ page, hold, observation }: BrowserRun): View {
     '### Native dialog',
     JSON.stringify(hold.session.dialogState),
   ].join('\n');
-  const { fieldState, forms, menus, left, frames, document } = observation;
+  const { fieldState, forms, menus, left, frames, document, place } = observation;
   return {
     snapshot,
     fieldState,
@@ -159,6 +159,7 @@ function viewOfDialog({ page, hold, observation }: BrowserRun): View {
     left,
     frames,
     document,
+    place,
     at: Date.now(),
     surfaces: [],
     viewport: null,

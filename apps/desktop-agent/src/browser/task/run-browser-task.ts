@@ -130,7 +130,7 @@ async function resume(state: RunState): Promise<TaskExecution> {
     approval.page !== page ||
     approval.goal !== goal ||
     approval.action !== action ||
-    approval.url !== page.url()
+    new URL(approval.url).origin !== URL.parse(page.url())?.origin
   ) {
     return stopUnpressed(run, APPROVAL_STALE.expired);
   }

@@ -176,6 +176,8 @@ export interface Observation {
   readonly url: string;
   /** Another number after every load. */
   readonly document: number;
+  /** In the tab's history, with the title. */
+  readonly place?: string;
   readonly at: number;
   /** The snapshot, the fields and the canvases in one text. */
   readonly text: string;

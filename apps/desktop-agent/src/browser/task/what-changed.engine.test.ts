@@ -79,6 +79,12 @@ test.each<[string, string, string[], string?]>([
   ['a price beside a button changes', 'price.textContent = "$ 97"', ['buy']],
   ['the page shows another thing', 'title.textContent = "Checkout"', ['edit', 'send', 'delete', 'buy']],
   [
+    'the page gives what is written there an address of its own',
+    'history.replaceState(null, "", "/texts/5")',
+    [],
+    'who.value = "Ada"',
+  ],
+  [
     'the address changes',
     'history.pushState(null, "", "/other")',
     ['read', 'link', 'edit', 'send', 'delete', 'buy', 'key'],

@@ -13,7 +13,7 @@ import {
 } from '../session/snapshot-text.ts';
 import type { FormReading, LeftField, MenuPlace } from '../session/surroundings.in-page.ts';
 import { fieldsAfter } from '../targets/action-batch.ts';
-import type { FieldState } from '../targets/field-state.ts';
+import { type FieldState, holdsText } from '../targets/field-state.ts';
 import { hasPrice, itemBeside, MESSAGES, pricesBeside, shapeOf } from './around-control.ts';
 import { clocksIn, isSameButForClocks, withoutClocks } from './clocks.ts';
 import { withoutSaveNotes } from './save-notes.ts';
@@ -22,6 +22,7 @@ import { withoutSaveNotes } from './save-notes.ts';
 export interface SeenPage {
   readonly url: string;
   readonly document: number;
+  readonly place?: string;
   readonly at: number;
   readonly snapshot: string;
   readonly fieldState: FieldState;
@@ -49,7 +50,7 @@ export type Replacements = ReadonlyMap<string, string>;
 
 /** What has changed of the things that the action depends on, or null. */
 export function changeBeneath(action: PlannedAction, before: SeenPage, now: SeenPage): Change | null {
-  if (before.url !== now.url || before.document !== now.document) return 'address';
+  if (before.document !== now.document || !isSameAddress(before, now)) return 'address';
   // A time that somebody has agreed to may change by just as much as a clock would.
   const isSame = sameBetween(before, now, action.effect === 'commit' ? before.earlier : undefined);
   const used = [...referencesOf(action.args), focusedReference(before.snapshot)];
@@ -57,6 +58,12 @@ export function changeBeneath(action: PlannedAction, before: SeenPage, now: Seen
   const sameFields = new Map([...findFieldsAgain(before, now), ...replacements]);
   if (!fieldsHold(before.fieldState, now.fieldState, sameFields)) return 'fields';
   return changeAround(action, before, now, isSame, replacements);
+}
+
+/** Editors that save by themselves give a new text an address of its own then. Whoever goes elsewhere could come back. */
+function isSameAddress(before: SeenPage, now: SeenPage): boolean {
+  const isWriting = before.fieldState.some((field) => holdsText(field) && field.value.trim());
+  return before.url === now.url || (isWriting && Boolean(before.place) && before.place === now.place);
 }
 
 export function sameBetween(before: SeenPage, now: SeenPage, earlier?: SeenPage['earlier']): Same {
