@@ -46,6 +46,9 @@ export interface FoundStrength {
   readonly evidence: string;
 }
 
+/** Stands among the guests for the person themselves, whose address the runtime knows and no model need be told. */
+export const ONESELF = 'me';
+
 /** The details of an invitation with nothing left open. The runtime takes no others. */
 export interface SettledInvite {
   readonly action: string;

@@ -13,7 +13,7 @@ const ready = v.object({
   ok: v.literal(true),
   inputs: v.object({
     title: maybe(v.string()),
-    /** Their addresses, with commas between them. */
+    /** Their addresses, with commas between them, or `ONESELF`. */
     attendees: maybe(v.string()),
     startsAt: maybe(v.string()),
     timeZone: maybe(v.string()),

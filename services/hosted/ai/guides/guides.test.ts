@@ -2079,6 +2079,26 @@ test('an invitation without a start or an address is asked for it, also when the
 });
 
 test.each([
+  [['me'], '', 'me'],
+  [['me'], 'bob@a.test', 'me'],
+  [undefined, 'me', 'me'],
+  [['bob@a.test', 'me'], 'me', 'bob@a.test'],
+  [['Eva', 'me'], '', undefined],
+  [['Eva'], 'me', undefined],
+  [[], '', undefined],
+])('an invitation for %j in place of "%s" is for %s', (written, before, attendees) => {
+  const facts = {
+    request: 'Dentist on Monday at 3',
+    originalRequest: 'Bob has bob@a.test.',
+    task: { title: 'Dentist', attendees: before },
+  };
+  const guide = guideFor({ operation: 'extractCalendarInviteInputs', facts, signal });
+  const startsAt = '2027-01-04T15:00';
+  const reply = guide?.finish({ startsAt, ...(written && { attendees: written }) }, facts);
+  expect(membersOf(membersOf(reply?.result).inputs).attendees).toBe(attendees);
+});
+
+test.each([
   ['Invite bob@a.test and eva@a.test', 'bob@a.test, eva@a.test'],
   ['Make it an hour, without eva@a.test', 'bob@a.test'],
 ])('"%s", read once more for Bob alone, is for %s', (request, attendees) => {

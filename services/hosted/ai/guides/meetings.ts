@@ -1,8 +1,9 @@
 import type { AnyFacts } from '#shared/ai/operations.ts';
+import { ONESELF } from '#shared/ai/replies/forms.ts';
 import { membersOf, textOf, type Unread } from '#shared/checks.ts';
 import type { ActionId } from '#shared/turns/action-definitions.ts';
 import type { TaskInputs } from '#shared/turns/plan.ts';
-import { leavesOut, madeUpAddress, namesIn, peopleOf } from './addresses.ts';
+import { leavesOut, madeUpAddress, namesIn, peopleIn, peopleOf } from './addresses.ts';
 import {
   alsoCalled,
   anyRecord,
@@ -26,7 +27,7 @@ import { otherDayThanTold } from './told-day.ts';
 const inviteForm = alsoCalled(
   record({
     'title?': remark,
-    'attendees?': told(list(remark), 'Email addresses.'),
+    'attendees?': told(list(remark), `Email addresses, or ["${ONESELF}"] for what is for the person alone.`),
     'startsAt?': told(remark, 'ISO time.'),
     'durationMinutes?': whole,
     'endsAt?': told(remark, 'In place of durationMinutes.'),
@@ -228,9 +229,13 @@ function finishInvite({ question, ...details }: Written<typeof inviteForm>, fact
     people.every((one) => one.includes('@')) && !madeUpAddress(people, facts);
   const called = namesIn(known).map(addressOf);
   const earlier = [...new Set([...peopleOf(known), ...called.filter((one) => one.includes('@'))])];
-  const given = [(inputs.attendees ?? []).map(addressOf), earlier].find(
-    (people) => people.length > 0 && areAddresses(people),
-  );
+  const isOneself = (one: string) => one.trim().toLowerCase() === ONESELF;
+  // Who invites others comes anyway.
+  const others = (inputs.attendees ?? []).filter((one) => !isOneself(one)).map(addressOf);
+  const isForOneself = (inputs.attendees?.length ? inputs.attendees : peopleIn(known)).every(isOneself);
+  const given = isForOneself
+    ? [ONESELF]
+    : [others, earlier].find((people) => people.length > 0 && areAddresses(people));
   const request = textOf(facts.request).toLowerCase();
   // Whom the plan has by name alone is one more, and is asked for unless their address was found.
   const names = called.filter((one) => !one.includes('@') && !leavesOut(request, one));

@@ -238,7 +238,7 @@ function purpose(actions: readonly GuidedAction[], facts: Facts): string {
       `A step on a website or in an app does not see attached files. When it works with what one says, a ${ANSWER} step before it gives that, word for word, and it needs that step.`,
     'The person is asked for approval before anything is sent, bought, deleted or changed. Plan it all the same, and never say that something is done.',
     'Ask a question only for what the person alone can tell. When the actions cannot do all that is asked, give only cannot, and say there which part they could do.',
-    'Nothing here reminds or wakes the person, or does anything later. When they ask for that, say so in cannot, and that an invitation to themselves or a task in a connected app can stand in for it.',
+    'Nothing here reminds or wakes the person, or does anything later. When they ask for that, say so in cannot, and that an appointment in their own calendar or a task in a connected app can stand in for it.',
     'You cannot connect an app or a tool server, the person can: in Connections, under "Connect an app". When they ask you to, tell them so in cannot.',
     actions.includes('send_email') &&
       'Emails and invitations go out from the Google account that is connected, which the person is shown before they approve: no input can choose it. Only when they say then that it must be another one, plan nothing, and say in cannot that they change it in Connections, under "Google Workspace", with "Update access".',

@@ -45,7 +45,8 @@ export function createCalendar(runtime: Runtime, account: GoogleAccount, mcp: Go
     operations: () => automation().browserPageOperations,
   });
 
-  const inputs = createInviteInputs(ai, (planned, turn) => {
+  const ownAddress = async () => (await account.googleCalendarApiStatus()).email || null;
+  const inputs = createInviteInputs(ai, ownAddress, (planned, turn) => {
     // Whatever the planner called the service, the page is read for another place than its own.
     const goal: PlannedTurn['goal'] = {
       ...planned.goal,

@@ -1,5 +1,6 @@
 // Completes an invitation whose details are not in the request: from a mail, a file, the open page or an earlier draft.
 
+import { ONESELF } from '#shared/ai/replies/forms.ts';
 import type { AIReply } from '#shared/ai/replies/replies.ts';
 import { wordsWithin } from '#shared/ai/told-words.ts';
 import {
@@ -46,6 +47,8 @@ const OPEN_FIELDS: readonly (keyof TaskInputs)[] = [
 
 export function createInviteInputs(
   ai: Pick<HostedAI, 'prepareCalendarInviteInputsWithBackend'>,
+  /** Whose calendar it is, where that is known. */
+  ownAddress: () => Promise<string | null>,
   captureSource: (planned: PlannedTurn, turn: InviteSourceTurn) => Promise<CapturedPlan>,
 ) {
   async function prepareCalendarInviteSourcePlan(
@@ -166,8 +169,16 @@ export function createInviteInputs(
       const { clarification, partialInputs } = reply;
       return notPrepared(clarification.message, { needsUserInput: true, clarification, partialInputs });
     }
-    if (!isWhole(reply.inputs)) return notPrepared('The prepared meeting details are incomplete. Try again.');
-    return { ok: true, inputs: { ...inputs, ...withoutAbsent(reply.inputs) } };
+    const { attendees: guests } = reply.inputs;
+    const attendees = guests === ONESELF ? await ownAddress() : guests;
+    if (attendees === null) {
+      const text = 'What is your own email address? I put the appointment into your calendar with it.';
+      const clarification = { message: text, fields: ['attendees'] };
+      return notPrepared(text, { needsUserInput: true, clarification });
+    }
+    const invite = { ...reply.inputs, attendees };
+    if (!isWhole(invite)) return notPrepared('The prepared meeting details are incomplete. Try again.');
+    return { ok: true, inputs: { ...inputs, ...withoutAbsent(invite) } };
   }
 
   return Object.freeze({

@@ -406,6 +406,18 @@ test('an invitation to a time that is over is shown with a warning', async () =>
   });
 });
 
+test('an appointment for the person alone has them as its guest, without a question where the account is known', async () => {
+  const { turn, service, post } = await openCalendar();
+  const envelope = { schemaVersion: 1, capability: action, ok: true, status: 'ready' };
+  const inputs = { ...draft, attendees: 'me', description: '', addGoogleMeet: false };
+  service.reply('extractCalendarInviteInputs', { result: { ...envelope, inputs } });
+  const task = { ...draft, attendees: 'me' };
+  expect(await turn({ action, task })).toMatchObject({ approvalPreview: { event: { attendees: [ADA] } } });
+  await post('/api/connections/google-workspace/revoke', {});
+  service.reply('extractCalendarInviteInputs', { result: { ...envelope, inputs } });
+  expect(await turn({ action, task })).toMatchObject({ message: expect.stringMatching(/^What is your own/) });
+});
+
 test('what the request leaves open is asked for, and the answer completes the same draft', async () => {
   const { turn, service } = await openCalendar();
   const envelope = { schemaVersion: 1, capability: action, ok: true };
