@@ -43,9 +43,10 @@ export function keepPlace({ ownInputs, hands }: PlaceTaking): void {
     for (const { contentDocument } of scope.document.querySelectorAll('iframe'))
       if (contentDocument?.defaultView) scopes.push(contentDocument.defaultView);
   const last = scopes[0]?.[PLACE];
-  last?.end();
   /** The step before has left the caret in its field for this one, which chooses from the list there. */
   const goesOn = last?.isTasksTurn && last.keys !== undefined && !last.isOver;
+  if (!goesOn) last?.giveBack();
+  last?.end();
   for (const scope of scopes) scope[PERSONS] = undefined;
 
   const innerFocus = (element: Element) =>
@@ -94,7 +95,7 @@ export function keepPlace({ ownInputs, hands }: PlaceTaking): void {
     caret: caret || undefined,
     isTasksTurn: hands === 'keys' || goesOn === true,
     keys: goesOn && hands === 'others' ? [] : undefined,
-    held: last?.held ?? [],
+    held: (goesOn && last?.held) || [],
     until: Number.POSITIVE_INFINITY,
     giveBack,
     end,
@@ -202,8 +203,10 @@ export function returnPlace({ limitMs, since }: { readonly limitMs: number; read
   >;
   if (active && active !== place?.field && entered < since)
     Object.assign(active, { [Symbol.for('orvan.taken')]: true });
-  place?.giveBack();
-  if (place) Object.assign(place, { isOver: true, until: Date.now() + limitMs });
+  // A frame may answer late, when the next step has begun.
+  if (!place || window.frameElement) return;
+  place.giveBack();
+  Object.assign(place, { isOver: true, until: Date.now() + limitMs });
 }
 
 /**

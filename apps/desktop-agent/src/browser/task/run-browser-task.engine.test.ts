@@ -9,7 +9,7 @@ import { withRequestCancellation } from '../../execution/request-cancellation.ts
 import { withExecutionWatchdog } from '../../execution/watchdog.ts';
 import { redactKeptText } from '../../turns/redaction/message.ts';
 import { sha256 } from '../evidence/digest.ts';
-import { fillBeside, takeKeys } from '../targets/own-place.in-page.ts';
+import { fillBeside, returnPlace, takeKeys } from '../targets/own-place.in-page.ts';
 import { openTestTabs, type TestTabs } from '../testing/open-test-tabs.ts';
 import {
   act,
@@ -746,7 +746,10 @@ test('whoever writes beside an editor that stands in a frame goes on there while
     await keyboard.type(' all', { delay: 30 });
     await editor.click();
     await editor.evaluate(takeKeys, [...'Hello']);
-    for (const letters of ['He', ' of', 'llo', ' you']) await keyboard.type(letters, { delay: 30 });
+    for (const letters of ['He', ' of']) await keyboard.type(letters, { delay: 30 });
+    // The frame may answer late to the end of the step before.
+    await tab.page.frames().at(-1)!.evaluate(returnPlace, { limitMs: 60_000, since: 0 });
+    for (const letters of ['llo', ' you']) await keyboard.type(letters, { delay: 30 });
   });
   await expect.poll(() => letter.inputValue()).toBe('Dear all of you');
   expect(await editor.innerText()).toBe('Hello');
