@@ -69,7 +69,8 @@ async function tick(box: Locator, { checked = false, held }: RecordedStep): Prom
 /** Types as a person does, as far as pages notice: many answer to the keys, and editors keep what stands there. */
 async function type(page: Page, target: Locator, value: string): Promise<void> {
   const options = within(15_000);
-  const text = value.replace(/\r/g, '');
+  // Some editors keep an invisible letter after bold words, and the browser tells a line after that.
+  const text = value.replace(/\r|\ufeff\n*$/g, '');
   const { kind, written } = await target.evaluate(takeUpField, null, options);
   if (kind === 'value') return target.fill(text, options);
   if (kind === 'editor') {

@@ -881,6 +881,14 @@ test('a text is left alone, and nothing else tried, where what was corrected in 
   expect(ai.planSandboxedBrowserSteps).not.toHaveBeenCalled();
 });
 
+test('what an editor keeps after bold words for the caret adds no line to a text', async () => {
+  const { replay, page } = await openReplay('<div id="text" contenteditable></div><p>Done</p>', [
+    { action: 'fill', selector: '#text', value: 'Hello all\nParty on Friday\ufeff\n' },
+  ]);
+  await replay();
+  expect(await page.innerText('#text')).toBe('Hello all\nParty on Friday');
+});
+
 test('what the person writes in a field that is still to be filled in is left alone', async () => {
   const fill = (id: string, value: string): RecordedStep => ({
     ...{ action: 'fill', selector: `#${id}`, label: id, value },
