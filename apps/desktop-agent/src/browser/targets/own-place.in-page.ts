@@ -119,7 +119,7 @@ export function keepPlace({ ownInputs, hands }: PlaceTaking): void {
       const isTyped = /^(?:.|Backspace)$/su.test(key) || (key === 'Enter' && !shiftKey);
       if (!place.keys || isShortcut || !isTyped) return;
       clearTimeout(place.patience);
-      place.patience = setTimeout(giveBack, LONGEST_TURN_MS);
+      place.patience = setTimeout(() => place.keys?.length === 0 && giveBack(), LONGEST_TURN_MS);
       if (place.keys[0] === key) {
         place.keys.shift();
         return;

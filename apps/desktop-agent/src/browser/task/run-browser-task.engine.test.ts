@@ -755,6 +755,25 @@ test('whoever writes beside an editor that stands in a frame goes on there while
   expect(await editor.innerText()).toBe('Hello');
 });
 
+test('a task that types slowly still has its own letters, and the person theirs', async () => {
+  await using tab = await tabs.open('<textarea id="letter"></textarea><input id="name">');
+  const { clock, keyboard } = tab.page;
+  const [letter, name] = [tab.page.locator('#letter'), tab.page.locator('#name')];
+  await letter.click();
+  await keyboard.type('Dear', { delay: 30 });
+  await clock.install();
+  const hands = { ownInputs: [{ from: Date.now(), to: Infinity, targets: [] }], hands: 'others' } as const;
+  await keepingPlace(tab.page, { ...hands, pressesField: false }, async () => {
+    await name.evaluate(takeKeys, [...'Ada']);
+    await name.focus();
+    await keyboard.type('A ');
+    await clock.runFor(20_000);
+    await keyboard.type('daall');
+  });
+  await expect.poll(() => letter.inputValue()).toBe('Dear all');
+  expect(await name.inputValue()).toBe('Ada');
+});
+
 test('after ticking a box the task presses Enter in the field in which it has typed', async () => {
   const html = `<input aria-label="New" onkeydown="if (event.key === 'Enter') added.append(value)"><p id="added">List: </p>
     <input type="checkbox" aria-label="Tea">`;
