@@ -263,6 +263,16 @@ test('a choice behind a list that the page draws holds only where that shows it'
   expect(values).toEqual(['Rome', 'Oslo']);
 });
 
+test('suggestions that come a moment after the last letter are there when the text is typed', async () => {
+  await using tab =
+    await tabs.open(`<input aria-label="City" autocomplete="off" oninput="setTimeout(suggest, 600)"><div id="list"></div>
+    <script>const suggest = () => { list.innerHTML = '<p>Bern (BRN)</p>'; }</script>`);
+  const lease = await acquireNativeBrowserRenderLease(tab.page);
+  await tab.session.call('browser_type', { target: (await tab.look()).ref('City'), text: 'Bern' });
+  expect(await tab.page.textContent('#list')).toBe('Bern (BRN)');
+  await lease.release();
+});
+
 test('an editor of single paragraphs that runs several lines together gets them back', async () => {
   const dropsBreaks = 'if (!event.inputType.endsWith("LineBreak")) this.textContent = this.textContent';
   await using tab = await tabs.open(

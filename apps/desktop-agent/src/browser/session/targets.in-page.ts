@@ -185,7 +185,9 @@ export async function comesToHold(
 
 /** Resolves once the page has been still for a moment, or is one that never is. */
 export function comeToRest(): Promise<void> {
-  const QUIET_MS = 350;
+  // Before a page looks for suggestions, it waits whether somebody goes on typing.
+  const SUGGESTS = '[role="combobox"], [aria-autocomplete], [autocomplete="off"]';
+  const QUIET_MS = document.activeElement?.matches(SUGGESTS) ? 800 : 350;
   const LONGEST_MS = 1200;
   return new Promise((resolve) => {
     let timer = setTimeout(end, QUIET_MS);
