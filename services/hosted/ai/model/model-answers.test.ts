@@ -614,7 +614,7 @@ test('a long list of a connected app is read page by page by a small context, an
       title: `Task ${number}`,
       assignee: { name: ['Ana', 'Bea', 'Carl'][number % 3] },
       notes: `Ask number ${number} first, and keep the receipt. ${'It goes into the shared folder. '.repeat(5)}`,
-      createdAt: '2030-11-03T10:00:00Z',
+      ...(number > 0 && { terms: 'Whoever takes it reports to the board within two weeks. '.repeat(3) }),
       url: `https://tasks.example/t/${number}`,
     },
     complete: true,

@@ -5,6 +5,8 @@ import { mapMembers } from './map-members.ts';
 const FEWEST_ROWS = 4;
 const BETWEEN = ' | ';
 const LONGEST_CELL = 80;
+/** The share of the rows that have the same, from which on it is told once. */
+const USUAL = 0.9;
 
 /** The facts with the lists that tools gave as tables. Nothing is lost, and a long list takes a third of the room. */
 export function withTables<Facts>(facts: Facts): Facts;
@@ -26,24 +28,36 @@ function tablesIn(value: unknown): unknown {
   return read.length >= FEWEST_ROWS && read.every(isRecord) ? tableOf(read) : read.map(tablesIn);
 }
 
-/** The names of the members stand once, and so does what all records have alike. */
+/** The names of the members stand once, and so does what nearly all records have alike. */
 function tableOf(records: readonly JsonRecord[]): string {
   const rows = records.map((record) => new Map(cellsOf(record)));
-  const names = [...new Set(rows.flatMap((row) => [...row.keys()]))];
-  const isAlike = (name: string) => rows.every((row) => row.get(name) === rows[0]?.get(name));
-  const alike = names.filter(isAlike).map((name) => `${name}: ${rows[0]?.get(name)}`);
-  const own = names.filter((name) => !isAlike(name));
+  const columns = [...new Set(rows.flatMap((row) => [...row.keys()]))].map((name) => {
+    const cells = rows.map((row) => row.get(name) ?? 'none');
+    const [usual = []] = [...Map.groupBy(cells, (cell) => cell).values()].toSorted(
+      (one, other) => other.length - one.length,
+    );
+    return { name, cells, usual: usual.length >= USUAL * rows.length ? usual[0] : undefined };
+  });
+  const alike = columns.filter(({ usual }) => usual !== undefined);
+  const shown = columns.filter(({ cells, usual }) => cells.some((cell) => cell !== usual));
   return [
-    ...(alike.length > 0 ? [`All ${rows.length} have ${alike.join(BETWEEN)}`] : []),
-    own.join(BETWEEN),
-    ...rows.map((row) => own.map((name) => row.get(name) ?? '').join(BETWEEN)),
+    `${rows.length} rows`,
+    ...(alike.length > 0
+      ? [
+          `Where a row says nothing else: ${alike.map(({ name, usual }) => `${name}: ${usual}`).join(BETWEEN)}`,
+        ]
+      : []),
+    shown.map(({ name }) => name).join(BETWEEN),
+    ...rows.map((_, at) =>
+      shown.map(({ cells, usual }) => (cells[at] === usual ? '' : cells[at])).join(BETWEEN),
+    ),
   ].join('\n');
 }
 
 function cellsOf(record: JsonRecord, within = ''): (readonly [name: string, cell: string])[] {
   return Object.entries(record).flatMap(([name, value]) => {
     if (isRecord(value) && Object.keys(value).length > 0) return cellsOf(value, `${within}${name}.`);
-    const isPlain = typeof value === 'string' && !/[\n|]/.test(value);
+    const isPlain = typeof value === 'string' && /^[^\n|]+$/.test(value);
     return [[`${within}${name}`, isPlain ? value : JSON.stringify(value)] as const];
   });
 }
