@@ -36,6 +36,13 @@ test.each([
     { description: 'Bring it\nLunch is there' },
   ],
   [
+    'described by hand, and refused by request',
+    { description: 'Bring it' },
+    {},
+    { description: '' },
+    'No description please, and at 11:30',
+  ],
+  [
     'a guest taken out by hand, one added by request',
     { attendees: [ADA] },
     { attendees: [ADA, BOB, CY] },

@@ -3,7 +3,7 @@ import { isIntegerWithin } from '#shared/checks.ts';
 import { browserStepTarget, readBrowserFieldValue } from '../../browser/contract.ts';
 import type { BrowserPage } from '../../runtime/browser-runtimes.ts';
 import { inspectCalendarInviteGuests } from './calendar.in-page.ts';
-import type { CalendarInviteFields } from './invite-fields.ts';
+import { type CalendarInviteFields, refusesDescription } from './invite-fields.ts';
 
 const DAY_MS = 86_400_000;
 
@@ -56,7 +56,9 @@ export function withFormChanges(
   const attendees = [...new Set([...asked.attendees.filter((guest) => !isTakenOut(guest)), ...added])];
   return {
     title: settled(asked.title, earlier.title, form.title),
-    description: describedBy(asked.description, earlier.description, form.description),
+    description: refusesDescription(words)
+      ? asked.description
+      : describedBy(asked.description, earlier.description, form.description),
     start: day + clock,
     durationMinutes: settled(asked.durationMinutes, earlier.durationMinutes, form.durationMinutes),
     attendees: attendees.length > 0 ? attendees : asked.attendees,

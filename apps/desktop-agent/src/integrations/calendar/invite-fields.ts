@@ -40,6 +40,15 @@ export function calendarInviteAttendees({ attendees }: InviteDraft): string[] {
   return [...new Map(addresses.map((address) => [address.toLowerCase(), address])).values()];
 }
 
+/**
+ * "No description, please": a plan that has none may just as well leave the earlier one as it is, so the person's own words
+ * decide.
+ */
+export const refusesDescription = (words: unknown): boolean =>
+  /(?<!\p{L})(?:no|without(?: an?| the| any)?|(?:remove|delete|drop|clear|leave out|take out)(?: the| my)?|keine?|ohne|sans|sin|senza|sem) (?:description|beschreibung|descripción|descrizione|descrição)(?!\p{L})/iu.test(
+    textOf(words),
+  );
+
 /** The wall time of "2025-03-14 09:30" or "3/14/25 2:30 PM". Words such as "tomorrow" are not understood. */
 export function parseCalendarInviteStart(text: unknown): number | null {
   const found = START_FORMS.map((form) => form.exec(textOf(text).trim())?.groups).find(Boolean);

@@ -28,7 +28,7 @@ import type { ActionRequest } from '../../turns/executors/action-executor.ts';
 import type { PreparedInputs } from '../calendar-invites.ts';
 import type { MailContact, MailMetadata } from '../gmail/gmail.in-page.ts';
 import type { InviteSourceTurn, SourcedPlan } from '../google-apps.ts';
-import { calendarInviteDraftFields, SEND_INVITE } from './invite-fields.ts';
+import { calendarInviteDraftFields, refusesDescription, SEND_INVITE } from './invite-fields.ts';
 
 export type InviteInputs = ReturnType<typeof createInviteInputs>;
 
@@ -198,7 +198,8 @@ function draftOf(
   const waiting = planned.relationship === 'continue_pending' ? retainedTask(pendingTask ?? null) : null;
   const earlier: TaskInputs = waiting?.action === SEND_INVITE ? waiting : {};
   const given = Object.fromEntries(Object.entries(planned.task ?? {}).filter(([, value]) => value != null));
-  const content = plannedTextForOthers(planned) || textOf(earlier.content);
+  const kept = refusesDescription(turn.message) ? '' : textOf(earlier.content);
+  const content = plannedTextForOthers(planned) || kept;
   const task: TaskInputs = { ...earlier, ...given, content, action: SEND_INVITE, approvedStateChange: false };
   const withZone: readonly (keyof TaskInputs)[] = unresolved.includes('timeZone')
     ? ['timezone', 'startsAt']

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 
 import { type JsonRecord, listOf, membersOf } from '#shared/checks.ts';
 import { wholeDaysInWords } from '#shared/integrations/calendar.ts';
+import { conversationPlan } from '../../../../../services/hosted/ai/conversation-plan.ts';
 import { serveMcp } from '../../providers/testing/mcp-server.ts';
 import { GOOGLE } from '../google/addresses.ts';
 import { openTestGoogle } from '../testing/open-test-google.ts';
@@ -404,6 +405,26 @@ test('an invitation to a time that is over is shown with a warning', async () =>
     reason: 'permission_required',
     message: expect.stringContaining('has already passed'),
   });
+});
+
+test('a description that the next message refuses is gone, and one that it leaves alone stays', async () => {
+  const { turn, post, service } = await openCalendar();
+  await turn({ action, task: { ...draft, description: 'Bring the contract.' } });
+  for (const [message, description] of [
+    ['Half an hour, please', 'Bring the contract.'],
+    ['No description please, and half an hour', ''],
+  ] as const) {
+    const data = conversationPlan({
+      status: 'ready',
+      effect: 'state_change',
+      action,
+      task: { durationMinutes: 30 },
+      details: { relationship: 'continue_pending' },
+    });
+    service.reply('planConversationTurn', { result: { ok: true, data } });
+    const { execution } = (await post('/api/agent-turn', { message, threadId: 'thread-0001' })).body;
+    expect(execution).toMatchObject({ approvalPreview: { event: { description, durationMinutes: 30 } } });
+  }
 });
 
 test('an appointment for the person alone has them as its guest, without a question where the account is known', async () => {

@@ -39,12 +39,16 @@ export function mergePlannedPendingTask(
   if (!pendingTask || !isContinued) return null;
 
   const known: JsonRecord = pendingTask;
+  // An invitation was completed from the earlier one already: a text that is still empty was refused.
+  const isComplete = plannedTask.action === 'send_calendar_invite' && planned.status === 'ready';
+  const isRefused = (field: string, value: unknown) => isComplete && field === 'content' && value === '';
   const changes = Object.entries(plannedTask)
     .map(
       ([field, value]) =>
         [field, field === SOURCE ? changedSource(pendingTask.source, value) : value] as const,
     )
-    .filter(([field, value]) => (value ?? '') !== '' && value !== known[field]);
+    .filter(([field, value]) => (value ?? '') !== '' || isRefused(field, value))
+    .filter(([field, value]) => value !== known[field]);
   if (changes.length === 0) {
     const [missing, ...others] = missingRequiredActionFields(pendingTask);
     // A bare reply answers the one question that was asked. A yes agrees to the task, and is no subject of a mail.
