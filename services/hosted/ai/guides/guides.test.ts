@@ -1049,6 +1049,15 @@ test.each([
   expect(result).toMatchObject({ data: { task_plan: { steps: [writer, { capability: file.capability }] } } });
 });
 
+test('a file that only moves to another folder keeps its text', () => {
+  const file = { path: '/home/ada/a.txt', content: 'Rain\nSun' };
+  const pendingTask = { action: 'create_workspace_file', ...file };
+  const facts = { ...everything, message: 'put it into a subfolder called trips', pendingTask };
+  const moved = { ...file, path: '/home/ada/trips/a.txt' };
+  const steps = [{ action: 'create_workspace_file', input: moved }];
+  expect(plan({ steps, relationship: 'continue_pending' }, facts)).toMatchObject({ task: moved });
+});
+
 test.each([
   ['yes', true],
   ['Yes, replace it', true],

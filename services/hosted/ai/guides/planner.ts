@@ -1056,8 +1056,11 @@ function isFragment({ action, input = {} }: Step, plan: Plan, facts: Facts): boo
 function isFileAsItWaits({ action, input = {} }: Step, plan: Plan, facts: Facts): boolean {
   const waiting = action === 'create_workspace_file' ? waitingOfKind(action, plan, facts) : undefined;
   // What waits has the whole path.
-  const [own, known] = [input.path, waiting?.path].map((path) => textOf(path).split(/[\\/]/).at(-1));
-  if (!waiting?.content || own !== known || agreesToReplace(waiting, facts)) return false;
+  const [own = '', known = ''] = [input.path, waiting?.path].map((path) =>
+    textOf(path).replaceAll('\\', '/'),
+  );
+  const isSameFile = `/${known}`.endsWith(`/${own.replace(/^[~.]?\/+/, '')}`);
+  if (!waiting?.content || !isSameFile || agreesToReplace(waiting, facts)) return false;
   const { finished } = planOf(tasksGoneOnWith(plan, facts).at(-1) ?? {});
   const content = textOf(input.content).trim();
   const isStep = finished.some((id) =>
