@@ -31,21 +31,31 @@ async function workspaceRoots({ rootDir, env = process.env, confinedTo }: Worksp
   return { own, roots: [...opened.flatMap((folder) => (folder ? resolve(folder) : [])), own] };
 }
 
+/** What a path means, and the folder of the workspace in which that lies, if it does. */
+async function findPlace(requested: string, settings: WorkspaceSettings, from?: string) {
+  const { own, roots } = await workspaceRoots(settings);
+  const wanted = requested.trim();
+  if (wanted.includes('\0')) throw codedError('workspace_path_invalid', 'The workspace path is invalid.');
+  const path = resolve(from ?? own, wanted.replace(/^~(?=$|[/\\])/, homedir));
+  const root = roots
+    .filter((folder) => isWithin(folder, path))
+    .sort(byLength)
+    .at(-1);
+  return { own, path, root };
+}
+
+/** Whether a path is refused with the offer to use the agent's own folder instead. */
+export async function isElsewhere(requested: string, settings: WorkspaceSettings): Promise<boolean> {
+  return !(await findPlace(requested, settings)).root;
+}
+
 /** Finds the place that a path means, and fails unless it lies in the workspace, links and all. */
 export async function resolveWorkspacePath(
   requested: string,
   settings: WorkspaceSettings,
   from?: string,
 ): Promise<WorkspacePath> {
-  const { own, roots } = await workspaceRoots(settings);
-  const wanted = requested.trim();
-  if (wanted.includes('\0')) throw codedError('workspace_path_invalid', 'The workspace path is invalid.');
-  const path = resolve(from ?? own, wanted.replace(/^~(?=$|[/\\])/, homedir));
-
-  const root = roots
-    .filter((folder) => isWithin(folder, path))
-    .sort(byLength)
-    .at(-1);
+  const { own, path, root } = await findPlace(requested, settings, from);
   if (!root) throw notAllowed(outside(own));
   refuseGitMetadata(root, path);
   if (root === own && !settings.confinedTo) await mkdir(own, { recursive: true });

@@ -8,7 +8,7 @@ import { atomicWrite } from '#common/storage/atomic-write.ts';
 import { createFileQueue } from '#common/storage/file-queue.ts';
 import { storageTrouble } from '#common/storage/storage-trouble.ts';
 import { BRAND_NAME } from '#shared/brand-config.ts';
-import { textOf } from '#shared/checks.ts';
+import { type JsonRecord, textOf } from '#shared/checks.ts';
 import { codedError, errorCode, errorMessage } from '#shared/coded-error.ts';
 import type { ApprovableId } from '#shared/turns/action-definitions.ts';
 import { inTrueOrder } from '../turns/approvals/proposal-subject.ts';
@@ -24,7 +24,13 @@ import {
   type ToolResult,
   type Workspace,
 } from './tool-results.ts';
-import { isWithin, refuseGitMetadata, resolveOperationPath, type WorkspacePath } from './workspace-path.ts';
+import {
+  isElsewhere,
+  isWithin,
+  refuseGitMetadata,
+  resolveOperationPath,
+  type WorkspacePath,
+} from './workspace-path.ts';
 
 const changes = createFileQueue();
 const sha256 = (text: string) => createHash('sha256').update(text).digest('hex');
@@ -39,7 +45,13 @@ export async function createWorkspaceFile(workspace: Workspace, parameters: Tool
   const { cwd: _, ...own } = parameters;
   const text = withoutCodeFence(textOf(own.content), textOf(own.path));
   const create = () => writeTextFile(workspace, { ...own, action }, action, text);
-  return { ...(await inTurn(workspace, own, create)), action };
+  const result: ToolResult = { ...(await inTurn(workspace, own, create)), action };
+  const isOffered =
+    result.reason === 'workspace_path_not_allowed' && (await isElsewhere(textOf(own.path), workspace));
+  if (!isOffered) return result;
+  // A yes agrees to the agent's own folder, not to the one that was just refused.
+  const pendingTask: JsonRecord = { ...own, action, path: basename(textOf(own.path)) };
+  return { ...result, needsUserInput: true, pendingTask };
 }
 
 /**

@@ -72,6 +72,29 @@ test('a text that one step writes is saved by the next, whatever the model calls
   expect(await readFile(join(rootDir, 'workspace', 'a.md'), 'utf8')).toBe(ESSAY);
 });
 
+test.each(['Yes', 'Yes, that will do.'])(
+  'offered another folder for a file, "%s" has the same text put there',
+  async (agreement) => {
+    const file = (path: string, content: string) => ({
+      action: 'create_workspace_file',
+      input: { path, content },
+    });
+    const steps = [
+      { id: 'text', action: 'direct_answer', input: { description: 'Write about Lyon.' } },
+      file('~/Documents/lyon.txt', '$steps.text.output.message'),
+    ];
+    const again = { relationship: 'continue_pending', steps: [file('lyon.txt', 'Two rivers.')] };
+    const { say, rootDir } = await startConversation({ steps }, 'Two rivers.', again);
+    expect(await say('Write about Lyon into lyon.txt in my Documents folder')).toMatchObject({
+      assistantMessage: expect.stringContaining('say so if that will do instead'),
+    });
+    expect(await say(agreement)).toMatchObject({
+      assistantMessage: expect.stringContaining(join(rootDir, 'workspace', 'lyon.txt')),
+      execution: { approvalPreview: { text: 'Two rivers.' } },
+    });
+  },
+);
+
 test('what an app has told is saved without what the model says to the person', async () => {
   const { providers, internet, service, turn } = await openTestGoogle();
   const run = () => 'INV-101 | 1200';
