@@ -3,8 +3,8 @@
 /** Whether a name or label is a secret's. Names of the kind `loginPin` and `api_key` are read as their words. */
 export function isSecretName(name: string, secrets: string): boolean {
   const words = name.replace(/([a-z\d])([A-Z])/g, '$1 $2').replace(/[^\p{L}\d]+/gu, ' ');
-  // In India that is the postal code. Where it is a secret, the site shows dots.
-  const others = /\b(?:pin ?code|pin title|token name|secret santa)\b/gi;
+  // In India that is the postal code. Where it is a secret, the site shows dots. Fields for tags call each of them a token.
+  const others = /\b(?:pin ?code|pin title|token name|form token (?:field|input)|secret santa)\b/gi;
   return new RegExp(secrets, 'i').test(words.replace(others, ' '));
 }
 

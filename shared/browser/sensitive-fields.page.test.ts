@@ -31,6 +31,10 @@ test.each([
   ],
   ['a heading of more', '<h2>Reset password</h2><input placeholder="User name" value="open">'],
   ['a name of its own', '<p>Password</p><input aria-label="Search" value="open">'],
+  [
+    'what it takes',
+    '<input id="form-token-input-2" value="open"><input id="api-token-input" value="secret">',
+  ],
   ['a code in boxes', `<input value="open">${boxes(6, 'secret')}<input value="open">`],
   ['initials and a puzzle', `${boxes(2, 'open')}<input value="open">${boxes(30, 'open')}`],
 ])('a field without a label is known by %s', (_what, html) => {
