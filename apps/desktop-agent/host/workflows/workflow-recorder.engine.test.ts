@@ -125,6 +125,9 @@ const site = await startTestSite({
   '/filters': `<!doctype html><input id="words"><button id="tags" aria-expanded="false" onclick="ariaExpanded = true; keep('/me')">Tags</button>
     <button id="more" onclick="keep('/clicks')">More</button><button id="save" onclick="keep('/saved')">Save</button><script>
     const keep = (path) => fetch(path, { method: 'POST' }); words.onclick = () => keep('/clicks')</script>`,
+  '/news': `<!doctype html><button id="culture">Culture</button><button id="follow" onclick="tell({ follow: 'culture' })">Follow</button><script>
+    const tell = (what) => fetch('/api/events', { method: 'POST', body: JSON.stringify(what) });
+    onclick = ({ target, x, y }) => tell({ name: 'click', on: target.id, x, y, time: Date.now() })</script>`,
   '/next': '<!doctype html><a id="on" href="/last">On</a>',
 });
 const chat = new WebSocketServer({ port: 0, host: '127.0.0.1' });
@@ -291,6 +294,17 @@ test('a page that keeps what is unfolded and reports each click has not sent any
   }
   const { steps } = await stop();
   expect(steps.filter(isFinalRecordedAction).map(({ selector }) => selector)).toEqual(['#save']);
+});
+
+test('a click that the page only reports has sent nothing, whatever the address of the reports', async () => {
+  const tab = await record(false, '/news');
+  const posts = () => site.requests.filter(({ url }) => url === '/api/events').length;
+  await point(tab, '#culture');
+  await expect.poll(posts).toBe(1);
+  await point(tab, '#follow');
+  await expect.poll(posts).toBe(3);
+  const { steps } = await stop();
+  expect(steps.filter(isFinalRecordedAction).map(({ selector }) => selector)).toEqual(['#follow']);
 });
 
 test('a recording begins behind the sign-in that was shown, too', async () => {

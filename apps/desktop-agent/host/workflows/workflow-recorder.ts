@@ -6,6 +6,7 @@ import { erasesMarked, isFinalRecordedAction, usesControl } from '#shared/catalo
 import { isOneOf, isRecord } from '#shared/checks.ts';
 import { parseJson } from '#shared/parse-json.ts';
 import { isWebUrl } from '#shared/tabs/addresses.ts';
+import { reportsClick } from '#shared/web/click-reports.ts';
 import { isSameSite } from '#shared/web/registrable-site.ts';
 import { isReportAddress } from '#shared/web/report-addresses.ts';
 import { isProtectedAuthenticationUrl } from '#shared/web/sign-in-hosts.ts';
@@ -15,7 +16,7 @@ import { isSwitchedOn } from '#shared/workflows/switched-on.in-page.ts';
 import { tellApart } from '#shared/workflows/tell-apart.in-page.ts';
 import { textChange } from '#shared/workflows/text-change.ts';
 import { textFormats } from '#shared/workflows/text-formats.in-page.ts';
-import type { Frame, Off, Partitions, RequestFilter, RequestInfo } from '#shell/types/index.ts';
+import type { Frame, Off, Partitions, RequestFilter, SentRequest } from '#shell/types/index.ts';
 import type { Tab, Tabs } from '../tabs/contract.ts';
 import { describeElement } from './describe-element.in-page.ts';
 import { installWorkflowRecorder, stopWorkflowRecorder } from './recorder.in-page.ts';
@@ -197,15 +198,17 @@ const isField = ({ control: { tag = '', inputType = '' } = {} }: RecordedStep) =
  * Notes the step that made the page send something to its own site. Pages also ask with POST for what they show, and
  * report what people do: addresses that say so don't count.
  */
-function noteSending(recording: Recording, { method, url, type }: RequestInfo): void {
+function noteSending(recording: Recording, { method, url, type, body }: SentRequest): void {
   const { steps, told, sent, unasked, reports } = recording;
   // Many pages show the next address at once, and send what led to it afterwards.
   const last = steps.findLast(({ withinPage }) => !withinPage);
-  const { action, control, key, role, pageUrl = '', recordedAt = 0 } = last ?? {};
+  const { action, control, key, role, label, pageUrl = '', recordedAt = 0 } = last ?? {};
   const { tag = '' } = control ?? {};
   const isMessage = type === 'websocket';
   const mayChange = isMessage || /^(POST|PUT|PATCH|DELETE)$/.test(method);
   if (!last || !mayChange) return;
+  const entered = steps.flatMap(({ value = [], options = [] }) => [value, options].flat());
+  if (action === 'click' && reportsClick(body, { pageUrl, label, at: Date.now() }, entered)) return;
   const place = `${method} ${url.replace(/[?#].*/s, '')}`;
   // While somebody writes, many pages save drafts. Others save each field when it is left, by Tab or by the pointer.
   const erases = action === 'press' && erasesMarked(key);

@@ -33,7 +33,7 @@ export interface Requests {
    * Tells of each request, and of each redirect, without holding it up. Whoever names the schemes `ws` and `wss` also
    * hears of each message that a page sends through a web socket.
    */
-  sent(listener: (request: RequestInfo) => void, filter?: RequestFilter): Off;
+  sent(listener: (request: SentRequest) => void, filter?: RequestFilter): Off;
   redirected(listener: (redirect: RequestRedirect) => void, filter?: RequestFilter): Off;
   /** Tells as soon as the site has answered. Whether that counts as completed depends on the page's reading it. */
   answered(listener: (response: AnsweredRequest) => void, filter?: RequestFilter): Off;
@@ -101,10 +101,13 @@ export interface RequestRedirect extends RequestInfo {
   readonly redirectUrl: string;
 }
 
-export interface AnsweredRequest extends RequestInfo {
-  readonly status: number;
-  /** What went with the request, unless that was a file. */
+export interface SentRequest extends RequestInfo {
+  /** What goes with it, unless that is a file, or a message on a WebSocket. */
   readonly body: string | undefined;
+}
+
+export interface AnsweredRequest extends SentRequest {
+  readonly status: number;
 }
 
 export interface CompletedRequest extends RequestInfo {

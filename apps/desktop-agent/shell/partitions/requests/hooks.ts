@@ -12,6 +12,7 @@ import type {
   Requests,
   ResourceType,
   ResponseChange,
+  SentRequest,
 } from '../../types/index.ts';
 
 type Answering<Request, Change> = (request: Request) => Change | Promise<Change>;
@@ -29,7 +30,7 @@ export interface RequestHooks {
   readonly beforeSend: HookList<Answering<OutgoingRequest, RequestChange>>;
   readonly headersReceived: HookList<Answering<IncomingResponse, ResponseChange>>;
   readonly cookiesReceived: HookList<CookieHook>;
-  readonly sent: HookList<(request: RequestInfo) => void>;
+  readonly sent: HookList<(request: SentRequest) => void>;
   readonly redirected: HookList<(redirect: RequestRedirect) => void>;
   readonly answered: HookList<(response: AnsweredRequest) => void>;
   readonly completed: HookList<(response: CompletedRequest) => void>;
@@ -49,7 +50,7 @@ export function createRequestHooks(changed: () => void): RequestHooks {
     beforeSend: createHookList<Answering<OutgoingRequest, RequestChange>>(changed),
     headersReceived: createHookList<Answering<IncomingResponse, ResponseChange>>(changed),
     cookiesReceived: createHookList<CookieHook>(changed),
-    sent: createHookList<(request: RequestInfo) => void>(changed),
+    sent: createHookList<(request: SentRequest) => void>(changed),
     redirected: createHookList<(redirect: RequestRedirect) => void>(changed),
     answered: createHookList<(response: AnsweredRequest) => void>(changed),
     completed: createHookList<(response: CompletedRequest) => void>(changed),

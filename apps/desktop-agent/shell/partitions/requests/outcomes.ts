@@ -30,10 +30,11 @@ export function followOutcomes(session: EngineSession, view: PageView, parts: Ou
     if (!hasOutcomes && hooks.sent.empty) return;
     const { requestId, redirectResponse, request } = sent;
     const info = describe(sent);
-    for (const tell of hooks.sent.concerned(info)) tell(info);
+    const { postData: body } = request;
+    for (const tell of hooks.sent.concerned(info)) tell({ ...info, body });
     if (!hasOutcomes) return;
     const before = open.get(requestId);
-    open.set(requestId, { info, body: request.postData, status: 0, fromCache: false });
+    open.set(requestId, { info, body, status: 0, fromCache: false });
     if (!before || !redirectResponse) return;
     const redirect = { ...before.info, status: redirectResponse.status, redirectUrl: request.url };
     for (const tell of hooks.redirected.concerned(before.info)) tell(redirect);
@@ -75,7 +76,7 @@ export function followOutcomes(session: EngineSession, view: PageView, parts: Ou
       frame: undefined,
       referrer: '',
     };
-    for (const tell of hooks.sent.concerned(message)) tell(message);
+    for (const tell of hooks.sent.concerned(message)) tell({ ...message, body: undefined });
   });
 
   function close(requestId: string): Outcome | undefined {
