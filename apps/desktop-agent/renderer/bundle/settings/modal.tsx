@@ -1,8 +1,10 @@
 import type { ComponentChildren } from 'preact';
 import { useLayoutEffect, useRef } from 'preact/hooks';
+import { classNames } from '../core/controls/class-names.ts';
 
 interface ModalProps {
   readonly label: string;
+  readonly className?: string;
   /** Escape was pressed. The dialog stays until it is no longer drawn. */
   readonly onClose: () => void;
   /** A press beside it asks to close it, too. */
@@ -11,7 +13,7 @@ interface ModalProps {
 }
 
 /** A form over the whole window, for as long as it is drawn. The focus then returns to where it was. */
-export function Modal({ label, onClose, closesOnOutsidePress, children }: ModalProps) {
+export function Modal({ label, className, onClose, closesOnOutsidePress, children }: ModalProps) {
   const own = useRef<HTMLDialogElement>(null);
   useLayoutEffect(() => {
     const dialog = own.current;
@@ -29,7 +31,7 @@ export function Modal({ label, onClose, closesOnOutsidePress, children }: ModalP
   return (
     <dialog
       ref={own}
-      className="settings-modal"
+      className={classNames('settings-modal', className)}
       aria-label={label}
       closedby={closesOnOutsidePress ? 'any' : undefined}
       onKeyDown={closeOnEscape}

@@ -1,6 +1,5 @@
 import { X } from 'lucide-preact';
 import { render } from 'preact';
-import { useLayoutEffect, useRef } from 'preact/hooks';
 import { membersOf, textOf } from '#shared/checks.ts';
 import type {
   DebugTimingsFeature,
@@ -11,6 +10,7 @@ import { Button } from '../../core/controls/button.tsx';
 import { classNames } from '../../core/controls/class-names.ts';
 import { flushSync } from '../../core/flush-sync.ts';
 import { createObservableStore } from '../../core/observable-store.ts';
+import { Modal } from '../../settings/contract.ts';
 import './debug-timings.css';
 
 /** The dialog that shows where the last request's time went. Only local builds enable it. */
@@ -46,22 +46,8 @@ interface DialogProps {
 }
 
 function DebugTimingsDialog({ content, onClose }: DialogProps) {
-  const own = useRef<HTMLDialogElement>(null);
-  useLayoutEffect(() => {
-    const dialog = own.current;
-    dialog?.showModal();
-    return () => dialog?.close();
-  }, []);
   return (
-    <dialog
-      ref={own}
-      className="ui-card debug-timings-dialog"
-      aria-labelledby="debug-timings-title"
-      onCancel={(event) => {
-        event.preventDefault();
-        onClose();
-      }}
-    >
+    <Modal label="Debug timings" className="debug-timings-dialog" onClose={onClose}>
       <header>
         <div>
           <small>Local development</small>
@@ -80,7 +66,7 @@ function DebugTimingsDialog({ content, onClose }: DialogProps) {
       <div className="debug-timings-dialog-content">
         <RequestEvidence content={content} />
       </div>
-    </dialog>
+    </Modal>
   );
 }
 
