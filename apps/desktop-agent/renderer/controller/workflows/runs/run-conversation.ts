@@ -11,11 +11,11 @@ import {
 import type { ApiGlobal } from '../../../contracts/globals/api.ts';
 import type { TaskInputOptions } from '../../../contracts/tasks/answers/task-input.ts';
 import type { InlineApprovalOptions } from '../../../contracts/tasks/conversation/task-inline-approval.ts';
-import type { TaskInteractionOwner } from '../../../contracts/tasks/conversation/task-output.ts';
 import type { SinceAsked } from '../../../contracts/workflows/operations.ts';
 import type { PageParts } from '../../page-parts.ts';
+import { type ApprovalTurn, askApproval, findNewer } from './asked-approval.ts';
 import { CONNECTION_STYLE, connectGoogle, type GoogleConnection } from './google-connection.ts';
-import { approvalCard, deedsOf, isWaiting, shownAgain } from './run-result.ts';
+import { isWaiting } from './run-result.ts';
 
 type Routes = WorkflowsContract['routes'];
 export type RunRequest = Routes['POST /api/workflows/run']['body'];
@@ -40,8 +40,7 @@ export interface RunConversationSources {
 }
 
 /** The task for which a run is driven. */
-export interface RunTurn {
-  owner(): TaskInteractionOwner;
+export interface RunTurn extends ApprovalTurn {
   /** Stops the run in the runtime. */
   readonly signal?: AbortSignal;
   readonly onAnswerDelta?: (text: string) => void;
@@ -50,18 +49,10 @@ export interface RunTurn {
   readonly onResuming?: () => void;
   /** The run goes on, and `stop` ends that. Gives what to call when it has. */
   readonly onGoingOn?: (stop: () => void) => () => void;
-  /** A card asks for approval. */
-  readonly onAsked?: () => void;
-  /** The user has answered a card in words. It stays open after a yes. */
-  readonly onAnswered?: (said: string, openCard: InlineApprovalOptions | null) => void;
-  /** The user has decided what a card asks, which goes with that. */
-  readonly onDecided?: (isApproved: boolean, what: string, card: InlineApprovalOptions) => void;
   /** What the last approval was for was not done, or perhaps not. */
   readonly onSetback?: (setback: Setback) => void;
   /** The card went without a decision: what the person has written may hold one. */
   readonly onPutOff?: (run: WorkflowRun, what: string, card: InlineApprovalOptions) => void;
-  /** Whether an approval still counts after what was said before it, perhaps in another window. */
-  readonly isAllHeard?: () => Promise<boolean>;
 }
 
 export type Setback = 'withdrawn' | 'failed' | 'unknown';
@@ -234,99 +225,21 @@ export function createRunConversation(sources: RunConversationSources, turn: Run
     pending: PendingApproval,
     since?: SinceAsked,
   ): Promise<Resumption | NewerRun | null> {
-    const approvalToken = pending.token;
-    const chosen: {
-      inputs?: JsonRecord;
-      changeAccount?: true;
-      refused?: true;
-      isDecided?: true;
-      newer?: WorkflowRun;
-    } = {};
-    const deeds = deedsOf(pending) || run.workflowName;
-    let isAsking = true;
-    /** Whether the card is gone. What was written before that is still being heard. */
-    let isSettled = false;
-    let lastReply: Promise<boolean> | undefined;
-    let typed = pending.draft ?? {};
-    let keeping = Promise.resolve();
-    /**
-     * Keeps what is typed for the time after this window. Of what is typed while one write is under way only
-     * the last is written.
-     */
-    function keepTyped(draft: JsonRecord): void {
-      typed = draft;
-      const body = { runId: run.id, approvalToken, draft };
-      async function keep(): Promise<void> {
-        if (typed === draft && isAsking) await api.json('/api/workflows/draft', { method: 'POST', body });
-      }
-      keeping = keeping.then(keep).catch(() => {});
-    }
-    const hear = (reply: string): Promise<boolean> => (lastReply = understand(reply));
-    /**
-     * Has the runtime judge a reply to the card. A no ends the run, and a yes leaves it to the button.
-     * Anything else is heard first, while the run waits.
-     */
-    async function understand(reply: string): Promise<boolean> {
-      const body = { runId: run.id, approvalToken, reply };
-      const heard = await api.json('/api/workflows/resume', { method: 'POST', body }).catch(() => null);
-      // The button has decided meanwhile, and an answer to its card asks for nothing more.
-      if (!isAsking) return heard?.isAnswer === true;
-      const isRefused = heard?.run.status === 'failed';
-      const isAnswer = heard?.isAnswer === true;
-      // The words are about what the person sees, and whoever hears them next knows the run only as it is stored.
-      if (heard && !isRefused && !isAnswer && Object.keys(typed).length > 0) {
-        const edit = { runId: run.id, inputs: typed };
-        await api.json('/api/workflows/resume', { method: 'POST', body: edit }).catch(() => null);
-        if (!isAsking) return false;
-      }
-      if (isAnswer) turn.onAnswered?.(reply, isRefused || isSettled ? null : card);
-      if (isRefused) {
-        chosen.isDecided = true;
-        turn.onDecided?.(false, deeds, card);
-      }
-      if (isRefused || !isAnswer) taskLifecycle.closeInlineTaskApproval(false, owner().taskId);
-      return isAnswer;
-    }
-    /** The run, when it waits no longer for what the card shows: another window may have been answered. */
-    async function findNewer(): Promise<WorkflowRun | undefined> {
-      const url = `/api/workflow-runs/${encodeURIComponent(run.id)}` as const;
-      const stored = await api.json(url, { cache: 'no-store' }).catch(() => null);
-      const waits = isPendingApproval(stored?.run.pending) && stored.run.pending.token === approvalToken;
-      return waits ? undefined : stored?.run;
-    }
-    async function checkStillAsked(): Promise<void> {
-      const newer = await findNewer();
-      if (!newer || !isAsking) return;
-      chosen.newer = newer;
-      taskLifecycle.closeInlineTaskApproval(false, owner().taskId);
-    }
-    const card = approvalCard(run, pending, {
-      onEdit: (inputs) => Object.assign(chosen, { inputs }),
-      onDraft: keepTyped,
-      onAlternate: () => Object.assign(chosen, { changeAccount: true }),
-      onRefuse: () => Object.assign(chosen, { refused: true }),
-      onReply: hear,
-      onShownAgain: () => void checkStillAsked(),
-    });
+    const { token: approvalToken } = pending;
     const isPressLost = pressedInVain.delete(approvalToken) && since === 'answer';
-    const told = isPressLost ? 'press' : since;
-    const pressed = taskLifecycle.openInlineTaskApproval(told ? shownAgain(card, told) : card);
-    void pressed.then(() => (isSettled = true));
-    turn.onAsked?.();
-    const isPressed = await pressed;
-    // What was said before the press may refuse or change it.
-    const isApproved = isPressed && (await (lastReply ?? true));
-    const isStillMeant = !isApproved || (await (turn.isAllHeard?.() ?? true));
-    isAsking = false;
+    const answer = await askApproval(sources, turn, run, pending, isPressLost ? 'press' : since);
+    const { deeds, card, isApproved } = answer;
+    /** Asks once more, with what stood in the card. */
+    const askAgain = (told?: SinceAsked) =>
+      isOnScreen() ? approve(run, { ...pending, draft: answer.typed }, told) : null;
+
     // The run tells how it went on.
-    if (chosen.isDecided) return {};
-    if (chosen.inputs) return { inputs: chosen.inputs };
-    if (chosen.changeAccount) {
-      const connected = await connect({ changeAccount: true });
-      // Who keeps the account has still to decide.
-      return connected ?? (isOnScreen() ? approve(run, { ...pending, draft: typed }, since) : null);
-    }
-    const newer = chosen.newer ?? (isApproved || chosen.refused ? await findNewer() : undefined);
+    if (answer.isEnded) return {};
+    if (answer.inputs) return { inputs: answer.inputs };
+    // Who keeps the account has still to decide.
+    if (answer.changeAccount) return (await connect({ changeAccount: true })) ?? askAgain(since);
+    const mayBeDecided = isApproved || answer.refused;
+    const newer = answer.newer ?? (mayBeDecided ? await findNewer(api, run.id, approvalToken) : undefined);
     if (newer) {
       // Whoever has decided tells how it went on. Only a turn has to end with that, too, and keeps the decision.
       if (!isPendingApproval(newer.pending)) {
@@ -336,16 +249,16 @@ export function createRunConversation(sources: RunConversationSources, turn: Run
         return {};
       }
       // A no is meant for what has become of it, too.
-      return chosen.refused ? { refused: true, approvalToken: newer.pending.token } : { newer };
+      return answer.refused ? { refused: true, approvalToken: newer.pending.token } : { newer };
     }
-    if (chosen.refused) {
+    if (answer.refused) {
       // The run tells only the names of its steps, and "Do it after all, but without the paper" means what they hold.
       turn.onDecided?.(false, deeds, card);
       return { refused: true, approvalToken };
     }
-    if (!isStillMeant) return isOnScreen() ? approve(run, { ...pending, draft: typed }, 'failure') : null;
+    if (!answer.isStillMeant) return askAgain('failure');
     if (!isApproved) {
-      if (isPressed) pressedInVain.add(approvalToken);
+      if (answer.isPressed) pressedInVain.add(approvalToken);
       turn.onPutOff?.(run, deeds, card);
       return null;
     }
