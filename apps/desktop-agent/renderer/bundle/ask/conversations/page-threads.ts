@@ -1,7 +1,6 @@
 import { parseJson } from '#shared/parse-json.ts';
 import { isWebUrl } from '#shared/tabs/addresses.ts';
 import {
-  type ClosedPage,
   type QueuedBesidePage,
   type TextBesidePage,
   withFilesNamed,
@@ -9,28 +8,17 @@ import {
 } from '#shared/tasks/unsent-text.ts';
 import type { AskPages, AskSessionPage, AskThread, AskView } from '../../../contracts/ask/session.ts';
 import type { PageChatActivation, SavedPageChat } from '../../../contracts/tabs/beside-tasks/operations.ts';
-import type { ChatAttachment, WithAttachments } from '../../../contracts/tasks/composer/chat-attachments.ts';
+import type { WithAttachments } from '../../../contracts/tasks/composer/chat-attachments.ts';
 import { HOME_ADDRESS, HOME_TAB_ID } from '../../../page/workspace/tab-document.ts';
-import { registry } from '../../core/registry.ts';
+import { createClosedChats } from './closed-chats.ts';
 import { createSavedChats, readSavedChat } from './saved-chats.ts';
 import type { TabAssistantBindings } from './tab-bindings.ts';
 import { belongsToPage, latestChatOfPage, loadSiteChats, threadKeyForUrl } from './thread-keys.ts';
 import { conversationOf, type ThreadStore } from './thread-store.ts';
+import { allUnsent, attachments, conversationIdOf, takeBackAll, waitingIn } from './waiting-texts.ts';
 
 /** The id under which is kept what is typed while a page is being opened, until that page has an id. */
 const OPENING_VIEW_ID = '';
-/**
- * The address under which a closed tab has its conversation: what is kept there waits for its conversation
- * alone.
- */
-const NO_TAB = '';
-const MOST_KEPT_CLOSED = 25;
-
-interface ClosedChat {
-  readonly url: string;
-  readonly thread: AskThread;
-  readonly pageId: string;
-}
 
 export interface PageThreadSources {
   readonly view: AskView;
@@ -43,11 +31,7 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
   const { view, threads, bindings } = sources;
   const { browser, tabs } = page.stores;
   const saved = createSavedChats(page, threads);
-  /**
-   * Conversations of closed tabs, for when these are opened again, the one closed last at the end. Their
-   * files still wait under the ids that they had.
-   */
-  const recentlyClosed: ClosedChat[] = [];
+  const closedChats = createClosedChats(view, threads);
   /**
    * The search for each view's saved conversation: the chat key that it was last made for, and when it is
    * done.
@@ -56,7 +40,6 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
   /** Views whose text may outlive this page. */
   const notPrivate = new Set<string>();
 
-  const attachments = () => registry.getFeature('chatAttachments');
   const currentUrl = () => browser.snapshot().currentBrowserUrl;
 
   function spaceOf(viewId: string): string | null | undefined {
@@ -90,9 +73,9 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
       ...(isLeft && { draft: leaveWithConversation(viewId, thread) }),
     });
     if (fresh && chatKey && !view.isPrivate(viewId)) {
-      const isOfNewChat = ({ url: tabUrl, thread: left }: ClosedChat) =>
-        tabUrl === NO_TAB && !left.threadId && left.chatKey === chatKey && left.spaceId === spaceId;
-      takeTexts(viewId, recentlyClosed.filter(isOfNewChat));
+      const isOfNewChat = (left: AskThread) =>
+        !left.threadId && left.chatKey === chatKey && left.spaceId === spaceId;
+      closedChats.takeSetAside(viewId, isOfNewChat);
     }
     if (movesAlong && thread.task && chatKey) {
       const browserContext = { siteUrl: url, ...thread.task.browserContext, kind: 'page_chat', url } as const;
@@ -132,9 +115,7 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
     if (holder === undefined) saved.show(viewId, entry, url);
     else threads.patch(viewId, conversationOf(threads.get(holder)));
     void bindings.set(viewId, entry.id);
-    if (view.isPrivate(viewId)) return;
-    const isLeft = ({ thread, url: tabUrl }: ClosedChat) => tabUrl === NO_TAB && thread.threadId === entry.id;
-    takeTexts(viewId, recentlyClosed.filter(isLeft));
+    if (!view.isPrivate(viewId)) closedChats.takeSetAside(viewId, ({ threadId }) => threadId === entry.id);
   }
 
   function findConversation(): Promise<void> {
@@ -179,38 +160,13 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
   }
 
   /**
-   * Takes back the text of all that waits beside a page. The files of what was queued are again with those of
-   * the field.
-   */
-  function takeBackAll(viewId: string, thread: AskThread): string {
-    attachments()?.putBack(queuedIn(thread).files, viewId);
-    return unsentTextOf(thread);
-  }
-
-  /**
    * Leaves with a conversation what was written in it: that waits there, not beside the next page or in a new
    * chat. Gives what stays in the field: the text that no conversation has yet, or one that can't be found
    * again.
    */
   function leaveWithConversation(viewId: string, thread: AskThread): string {
     const isFound = thread.threadId && isWebUrl(thread.task?.browserContext?.url ?? '');
-    return isFound ? setAside(viewId, thread) : takeBackAll(viewId, thread);
-  }
-
-  /**
-   * Puts text and files aside until their conversation, or a new chat on that site, is opened. Gives what stays in the
-   * field.
-   */
-  function setAside(viewId: string, thread: AskThread): string {
-    const draft = takeBackAll(viewId, thread);
-    const files = attachments()?.files(viewId) ?? [];
-    if (view.isPrivate(viewId) || (!draft && files.length === 0)) return draft;
-    const pageId = crypto.randomUUID();
-    const threadId = conversationIdOf(thread);
-    recentlyClosed.push({ url: NO_TAB, thread: { ...thread, threadId, draft, queue: [] }, pageId });
-    attachments()?.putBack(files, pageId);
-    attachments()?.forget(viewId);
-    return '';
+    return isFound ? closedChats.setAside(viewId, thread) : takeBackAll(viewId, thread);
   }
 
   function unsentIn(viewId: string): WithAttachments<TextBesidePage>[] {
@@ -228,44 +184,9 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
     return text || conversation ? [{ ...unsent, text, conversation, isPrivate: true }] : [];
   }
 
-  function allUnsent(viewId: string, thread: AskThread): WithAttachments<TextBesidePage>[] {
-    const unsent = waitingIn(viewId, thread);
-    return unsent.text || unsent.attachments?.length ? [unsent] : [];
-  }
-
-  function waitingIn(viewId: string, thread: AskThread): WithAttachments<TextBesidePage> {
-    const { chatKey, spaceId, threadId } = thread;
-    const text = unsentTextOf(thread);
-    const { texts, files: queuedFiles } = queuedIn(thread);
-    const files = [...queuedFiles, ...(attachments()?.files(viewId) ?? [])];
-    // Which file belongs to which question is no longer known there: the person sends those themselves.
-    const queued = texts.length > 0 && queuedFiles.length === 0 ? { threadId, texts } : undefined;
-    const place = { viewId, chatKey, spaceId, threadId: conversationIdOf(thread) };
-    return { ...place, text, attachments: files, ...(queued && { queued }) };
-  }
-
-  /** What was not sent beside closed tabs. The window may go, and the application end, before they are reopened. */
-  function unsentInClosed(): WithAttachments<TextBesidePage>[] {
-    return recentlyClosed.flatMap(({ url, thread, pageId }) =>
-      allUnsent(pageId, thread).map((unsent) => ({
-        ...unsent,
-        closed: { url, threadId: thread.threadId },
-      })),
-    );
-  }
-
-  function putBackClosed(
-    { viewId, chatKey, spaceId, text, attachments: files = [] }: WithAttachments<TextBesidePage>,
-    { url, threadId }: ClosedPage,
-  ): void {
-    const thread = { ...threads.get(viewId), threadId, chatKey, spaceId, draft: text };
-    recentlyClosed.unshift({ url, thread, pageId: viewId });
-    attachments()?.putBack(files, viewId);
-  }
-
   function putBackText(unsent: WithAttachments<TextBesidePage>): void {
     if (unsent.closed) {
-      putBackClosed(unsent, unsent.closed);
+      closedChats.putBack(unsent, unsent.closed);
       return;
     }
     const { viewId, chatKey, spaceId, threadId: leftIn, text, isPrivate, attachments: files = [] } = unsent;
@@ -306,40 +227,20 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
   const isLeft = (viewId: string) => isWrittenBeside(viewId) && !browser.listedPage(viewId);
 
   function takeLeftText(pageId: string, goneId: string): void {
-    putBefore(pageId, threads.get(goneId).draft, goneId);
+    closedChats.putBefore(pageId, threads.get(goneId).draft, goneId);
     leaveText(goneId);
-  }
-
-  /** Puts text and files of a page that is gone before what stands beside this one already. */
-  function putBefore(pageId: string, earlier: string, goneId: string): void {
-    const files = attachments();
-    if (files?.hasAttachments(pageId)) files.putBack(files.files(goneId), pageId);
-    else files?.handOver(goneId, pageId);
-    threads.patch(pageId, { draft: [earlier, threads.get(pageId).draft].filter(Boolean).join('\n\n') });
   }
 
   /** Takes what was written in a conversation that is opened again by itself, and not with the tab that was closed. */
   function takeTextOfClosed(pageId: string, threadId: string, url: string): void {
     if (view.isPrivate(pageId)) return;
+    if (closedChats.takeTextsOf(pageId, threadId)) return;
     const chatKey = threadKeyForUrl(url);
     const leftId = threads.views().find((viewId) => {
       const { leftIn = threadId, chatKey: own } = threads.get(viewId);
       return viewId !== pageId && own === chatKey && leftIn === threadId && isLeft(viewId);
     });
-    const ofConversation = recentlyClosed.filter(({ thread }) => thread.threadId === threadId);
-    if (ofConversation.length === 0 && chatKey && leftId) takeLeftText(pageId, leftId);
-    takeTexts(pageId, ofConversation);
-  }
-
-  function takeTexts(pageId: string, from: readonly ClosedChat[]): void {
-    for (const closed of from.toReversed()) {
-      const { thread, pageId: closedId } = closed;
-      // First, for whoever keeps what is unsent hears of every change beside the page.
-      const emptied = closed.url === NO_TAB ? [] : [{ ...closed, thread: { ...thread, draft: '' } }];
-      recentlyClosed.splice(recentlyClosed.indexOf(closed), 1, ...emptied);
-      putBefore(pageId, thread.draft, closedId);
-      attachments()?.forget(closedId);
-    }
+    if (chatKey && leftId) takeLeftText(pageId, leftId);
   }
 
   /** Binds a page to the conversation that it is to show; to a new chat without one. */
@@ -361,7 +262,7 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
   return {
     findConversation,
     shareConversation,
-    unsentTexts: () => [...threads.views().flatMap(unsentIn), ...unsentInClosed()],
+    unsentTexts: () => [...threads.views().flatMap(unsentIn), ...closedChats.unsent()],
     isWrittenBeside,
     putBackText,
     leaveText,
@@ -402,7 +303,7 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
       fitToPage(pageId, url);
       const before = threads.get(pageId);
       if ((before.threadId || wasOpen) && conversationIdOf(before) !== entry.id)
-        threads.patch(pageId, { draft: setAside(pageId, before), queue: [] });
+        threads.patch(pageId, { draft: closedChats.setAside(pageId, before), queue: [] });
       showSavedChat(pageId, entry, url);
       takeTextOfClosed(pageId, entry.id, url);
       page.assistant.presentPageChat({ url, forceOpen: true, surfaceSyncDuration: duration });
@@ -428,10 +329,8 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
       const draft = takeBackAll(pageId, thread);
       const hasFiles = attachments()?.hasAttachments(pageId);
       if (keepForUrl && !isPrivate && (thread.threadId || draft || hasFiles))
-        recentlyClosed.push({ url: keepForUrl, thread: { ...thread, threadId, draft, queue: [] }, pageId });
+        closedChats.keep(keepForUrl, { ...thread, threadId, draft, queue: [] }, pageId);
       else attachments()?.forget(pageId);
-      const oldest = recentlyClosed.length > MOST_KEPT_CLOSED ? recentlyClosed.shift() : undefined;
-      if (oldest) attachments()?.forget(oldest.pageId);
       // For a tab that is reopened the runtime knows it still, also when nobody has looked at it here.
       if (!keepForUrl) void bindings.delete(pageId);
       threads.delete(pageId);
@@ -440,7 +339,7 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
     },
 
     reopenPageChat(pageId, url, formerId = '') {
-      const closed = recentlyClosed.findLast((one) => one.url === url);
+      const closed = closedChats.take(url);
       if (!closed) {
         if (!isLeft(formerId)) return bindings.reopen(pageId, formerId);
         const { chatKey, leftIn } = threads.get(formerId);
@@ -450,7 +349,6 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
         return;
       }
       const { thread: kept, pageId: closedId } = closed;
-      recentlyClosed.splice(recentlyClosed.indexOf(closed), 1);
       attachments()?.handOver(closedId, pageId);
       threads.patch(pageId, { chatKey: kept.chatKey, draft: kept.draft, open: kept.open });
       const [holder] = threads.viewsShowing(kept.threadId);
@@ -462,24 +360,6 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
     },
   };
 }
-
-/**
- * The conversation beside a tab. If nobody has looked at that since a restart, it is known only by what was
- * written for it.
- */
-const conversationIdOf = ({ threadId, leftIn = '' }: AskThread): string => threadId || leftIn;
-
-/** What the person has asked there behind a turn at work. */
-function queuedIn({ queue }: AskThread): { texts: readonly string[]; files: readonly ChatAttachment[] } {
-  const asked = queue.filter(({ options }) => !options.suppressInitialUserMessage);
-  return {
-    texts: asked.map(({ command }) => command),
-    files: asked.flatMap(({ options }) => options.attachments ?? []),
-  };
-}
-
-/** All that the person has written there and nobody has answered: the queue, then the field. */
-const unsentTextOf = (thread: AskThread) => withTakenBack(queuedIn(thread).texts, thread.draft);
 
 /**
  * Whether a conversation stays with a page that moves to another site: while the agent leads it there, while the user
