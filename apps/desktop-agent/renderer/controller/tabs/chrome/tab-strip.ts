@@ -14,7 +14,9 @@ import { countChoices } from '../pages/page-steps.ts';
 import { createClosedTabs, returnToSpace } from './closed-tabs.ts';
 import { keepHomeTab } from './kept-home-tab.ts';
 import { createKeptTaskTabs } from './kept-task-tabs.ts';
+import { createMeantTab } from './meant-tab.ts';
 import { createMinimizing, focusActiveTab } from './minimize-tab.ts';
+import { createSpaceOrders } from './space-orders.ts';
 import { createTabListController } from './tab-list.ts';
 import { insertTabAt, relativeTab, reorderSubset, successorOf, swapTab, tabAt } from './tab-order.ts';
 import { createTabTrail } from './tab-trail.ts';
@@ -36,35 +38,24 @@ export function createTabStrip(page: PageParts): TabStripController {
     closedTabs.forgetConversations();
     render();
   });
+  const orders = createSpaceOrders(page.stores, keptTasks);
   const tabWindow = createEmptyWindowCloser(page, () => render());
   let rendered: readonly BrowserTabView[] = [];
   let drag: TabDragHandlers = {};
   let expectedDrops: readonly ExpectedDrop[] = [];
-  let meant:
-    | {
-        readonly leftId: string | undefined;
-        /** The tabs from before it. */
-        readonly knownIds: readonly string[];
-        readonly opening: Promise<unknown>;
-      }
-    | undefined;
   /**
    * The tab to which the key leads that was pressed last. The next one counts from there, also when that
    * isn't on screen yet.
    */
   let chosen: { readonly tabId: string } | undefined;
-  /** The tabs that were left for new ones, which the person opened without a link. */
-  const leftForNew = new Map<string, string>();
   const closesInTurn = createSequence();
   /** How often a tab was to close and stayed. */
   let timesKept = 0;
+  const meantTab = createMeantTab(page, () => rendered);
   const trail = createTabTrail((tabId) => {
     const linkedFrom = browser.listedPage(tabId)?.openerId ?? browser.resources.linkedPageOpeners.get(tabId);
-    return linkedFrom ? (tabs.forNative(linkedFrom)?.id ?? linkedFrom) : leftForNew.get(tabId);
+    return linkedFrom ? (tabs.forNative(linkedFrom)?.id ?? linkedFrom) : meantTab.leftFor(tabId);
   });
-  /** The order of tabs in the Spaces that were on screen before. */
-  const orders = new Map<string | null, readonly string[]>();
-  let { activeSpaceId: orderedSpaceId } = workspace.snapshot();
   let held: { pages?: readonly PageListEntry[] | undefined } | undefined;
 
   const order = () => rendered.map(({ id }) => id);
@@ -110,10 +101,8 @@ export function createTabStrip(page: PageParts): TabStripController {
   }
 
   async function closeShown(): Promise<void> {
-    if (rendered.length === 0 && !meant) return leaveEmptySpace();
-    const shown = activeTab();
-    const isOnItsWay = meant && (!shown || shown.isPending || shown.id === meant.leftId);
-    const tab = meant && isOnItsWay ? await tabFrom(meant) : shown;
+    if (rendered.length === 0 && !meantTab.isComing()) return leaveEmptySpace();
+    const tab = await meantTab.find();
     if (tab && !tab.isPending && !browser.resources.exitingBrowserTabIds.has(tab.id)) await close(tab.id);
   }
 
@@ -126,22 +115,10 @@ export function createTabStrip(page: PageParts): TabStripController {
     else if (task) await returnToSpace(page, task.spaceId);
   }
 
-  /** The tab that an opening has led to. The person may have gone on to another one by then, which is no part of it. */
-  async function tabFrom({ leftId, knownIds, opening }: NonNullable<typeof meant>) {
-    await opening.catch(() => {});
-    await page.browser.refreshOpenBrowserPages();
-    const made = rendered.filter(({ id, isPending }) => !isPending && !knownIds.includes(id));
-    const shown = activeTab();
-    if (shown && made.includes(shown)) return shown;
-    // A blank tab or a document of ours may have been there already.
-    const isReused = made.length === 0 && shown?.id !== leftId && (shown?.isBlank || shown?.internal);
-    return isReused ? shown : made.at(-1);
-  }
-
   function followShown(): void {
     const shown = activeTab();
     if (!shown || shown.isPending) return;
-    if (meant?.leftId && !meant.knownIds.includes(shown.id)) leftForNew.set(shown.id, meant.leftId);
+    meantTab.noteShown(shown.id);
     trail.follow(shown.id, order());
   }
 
@@ -191,26 +168,6 @@ export function createTabStrip(page: PageParts): TabStripController {
     if (activeTab()?.id === tabId && isInHomeField && startInput.value === written) focusActiveTab();
   }
 
-  /**
-   * The order of a Space's tabs. Each Space has its own. The first time it is that of the host, with the
-   * tasks from before at their places.
-   */
-  function orderOf(spaceId: string | null, pages: readonly PageListEntry[]): readonly string[] {
-    const { browserTabOrder } = browser.snapshot();
-    if (spaceId === orderedSpaceId) return browserTabOrder;
-    orders.set(orderedSpaceId, browserTabOrder);
-    orderedSpaceId = spaceId;
-    return orders.get(spaceId) ?? firstOrderOf(spaceId, pages);
-  }
-
-  const firstOrderOf = (spaceId: string | null, pages: readonly PageListEntry[]) =>
-    keptTasks.putAmong(pagesIn(spaceId, pages), spaceId);
-
-  const pagesIn = (spaceId: string | null, pages: readonly PageListEntry[]) =>
-    pages
-      .filter((one) => !one.minimized && (one.incognito || spaceOfPage(one) === spaceId))
-      .map(({ id }) => id);
-
   function render(given?: readonly PageListEntry[]): void {
     if (held) {
       held.pages = given ?? held.pages;
@@ -220,7 +177,7 @@ export function createTabStrip(page: PageParts): TabStripController {
     const pages = given ?? before.openBrowserPageState;
     const drops = expectedDrops.filter(({ pageId }) => pages.some(({ id }) => id === pageId));
     expectedDrops = expectedDrops.filter((drop) => !drops.includes(drop));
-    let tabOrder = orderOf(workspace.snapshot().activeSpaceId, pages);
+    let tabOrder = orders.current(pages);
     for (const { pageId, index } of drops) tabOrder = insertTabAt(tabOrder, pageId, index);
     if (!before.draggingBrowserPageId) tabOrder = besideOpeners(tabOrder, pages, before.openBrowserPageState);
     const unplaced = pages.map(({ id }) => id).filter((id) => !tabOrder.includes(id));
@@ -283,16 +240,9 @@ export function createTabStrip(page: PageParts): TabStripController {
     successorAfterClose,
     activateRelativeBrowserTab,
     activateBrowserTabAt: (index, options) => void choose(tabAt(order(), index, options)),
-    async openMeantTab(open) {
+    openMeantTab(open) {
       page.addressFocus.release();
-      const { leftId, knownIds } = meant ?? { leftId: activeTab()?.id, knownIds: order() };
-      const mine = { leftId, knownIds, opening: open() };
-      meant = mine;
-      try {
-        return await mine.opening;
-      } finally {
-        if (meant === mine) meant = undefined;
-      }
+      return meantTab.open(open);
     },
     /**
      * Closes the tab on screen. Pressed three times it closes three, however fast. Whoever keeps one has
@@ -352,21 +302,13 @@ export function createTabStrip(page: PageParts): TabStripController {
         closedTabs.beginIn(own);
       }
       if (!tabWindow.isTabOnly()) keepHomeTab(page);
-      orders.clear();
-      browser.patch({
-        browserTabOrder: firstOrderOf(orderedSpaceId, browser.snapshot().openBrowserPageState),
-      });
+      orders.restart();
       render();
     },
     async takeOverWindow(key) {
       // Its pages are here by now, and its conversations stand among them.
       await page.browser.refreshOpenBrowserPages();
-      const taken = keptTasks.takeOver(key);
-      const { openBrowserPageState: pages, browserTabOrder } = browser.snapshot();
-      const withTaken = (order: readonly string[], spaceId: string | null) =>
-        keptTasks.putAmong([...new Set([...order, ...pagesIn(spaceId, pages)])], spaceId, taken);
-      for (const [spaceId, order] of orders) orders.set(spaceId, withTaken(order, spaceId));
-      browser.patch({ browserTabOrder: withTaken(browserTabOrder, orderedSpaceId) });
+      orders.takeOver(keptTasks.takeOver(key));
       render();
     },
     ownTaskFor: keptTasks.ownTaskFor,
