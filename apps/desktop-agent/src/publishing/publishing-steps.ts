@@ -15,7 +15,8 @@ import {
   saveContentDocument,
 } from './content-document.ts';
 import { type WordpressConnections, wordpressConnectionRevision } from './wordpress-connections.ts';
-import { newsOfEarlierPost, newsOfPosts, publishWordpressDocument } from './wordpress-publish.ts';
+import { newsOfEarlierPost, newsOfPosts } from './wordpress-news.ts';
+import { publishWordpressDocument } from './wordpress-publish.ts';
 
 export const PUBLISH = 'publish_wordpress_document';
 

@@ -20,10 +20,12 @@ import {
   waiting,
 } from './publishing-steps.ts';
 import { wordpressConnectionRevision } from './wordpress-connections.ts';
-import { newsOfPosts, POST_STATUSES } from './wordpress-publish.ts';
+import { newsOfPosts, type ReviewedPost } from './wordpress-news.ts';
+import { POST_STATUSES, type PostStatus } from './wordpress-publish.ts';
 
 const action = PUBLISH;
 
+/** Prepares the post of a saved or written text, and asks for what is missing before it can be approved. */
 export async function prepareWordpressTask(
   { blogs }: Pick<PublishingTools, 'blogs'>,
   documents: ContentDocuments,
@@ -52,93 +54,90 @@ export async function prepareWordpressTask(
     destinationUrl,
     approvedStateChange: false,
   };
-  const requestedStatus = isOneOf(params.status, POST_STATUSES) ? params.status : null;
+  const status = isOneOf(params.status, POST_STATUSES) ? params.status : null;
 
   const connections = await blogs.listWordpressConnections();
   const candidates = destinationUrl
     ? connections.filter((one) => placeOf(addressOf(one)) === placeOf(textOf(destinationUrl)))
     : connections;
   const blog = await blogs.getMeantConnection(textOf(connectionId), candidates);
-  if (!blog) {
-    const hasBlogs = connections.length > 0;
-    const message = hasBlogs
-      ? 'Choose the blog for this post. Your document is ready; you’ll review the post before anything is uploaded.'
-      : 'Your document is ready. Connect the WordPress blog you want to use, then review the post before publishing.';
-    const state = hasBlogs ? 'choose_destination' : 'setup_required';
-    return {
-      ...waiting('provider_connection_required', message),
-      action,
-      provider: 'WordPress',
-      pendingTask,
-      nativeSetup: { integration: 'wordpress', state, requestedStatus },
-    };
-  }
+  if (!blog) return { ...askForBlog(connections.length > 0, status), action, pendingTask };
 
   const draft = await documents.loadContentDocument(documentId);
   if (contentSourceImages(source).length > 0 || holdsImages(draft)) {
     return { ...imagesRefused(), action, pendingTask };
   }
-  if (!requestedStatus) {
+  if (!status) {
     const message = 'Should this be a WordPress draft or a published post?';
     return { ...waiting('publishing_status_required', message), action, pendingTask };
   }
 
-  const { descriptor } = blog;
-  const { loadContentDocument } = documents;
-  const { label, siteUrl, siteId } = descriptor;
+  const post = { ...draft, id: documentId };
+  const news = await newsOfPosts(blogs, blog, post, status, documents.loadContentDocument);
+  const review = reviewOf(post, blog.descriptor, status, news);
+  // Whatever becomes of this review, "try again" means the same text.
+  const told = { ...post, path: textOf(saved.path) };
+  const evidenceCache = postEvidence(told, textOf(review.message), membersOf(factsOf(evidence).published));
+  return { ...review, action, pendingTask, evidenceCache };
+}
+
+function askForBlog(hasBlogs: boolean, requestedStatus: PostStatus | null) {
+  const message = hasBlogs
+    ? 'Choose the blog for this post. Your document is ready; you’ll review the post before anything is uploaded.'
+    : 'Your document is ready. Connect the WordPress blog you want to use, then review the post before publishing.';
+  const state = hasBlogs ? 'choose_destination' : 'setup_required';
+  return {
+    ...waiting('provider_connection_required', message),
+    provider: 'WordPress',
+    nativeSetup: { integration: 'wordpress', state, requestedStatus },
+  } as const;
+}
+
+/** A post as the person approves it. */
+function reviewOf(
+  { id: documentId, revision, title, html }: ReviewedPost,
+  blog: WordpressConnection,
+  status: PostStatus,
+  { told, toldOf, mayBeThere }: Awaited<ReturnType<typeof newsOfPosts>>,
+) {
+  const { label, siteUrl, siteId } = blog;
   const destination = siteUrl ?? siteId ?? '';
-  const isPublic = requestedStatus === 'publish';
+  const isPublic = status === 'publish';
   const reviewed = {
-    revision: draft.revision,
-    connectionId: descriptor.id,
-    connectionRevision: wordpressConnectionRevision(descriptor),
-    status: requestedStatus,
+    revision,
+    connectionId: blog.id,
+    connectionRevision: wordpressConnectionRevision(blog),
+    status,
   };
   const outcome = isPublic ? 'Publishing makes the post public.' : 'The post will be saved as a draft.';
-  const post = { ...draft, id: documentId };
-  const { told, toldOf, mayBeThere } = await newsOfPosts(
-    blogs,
-    blog,
-    post,
-    requestedStatus,
-    loadContentDocument,
-  );
-  const message = `Review “${draft.title}” for ${label} (${destination}). ${outcome} ${told}`.trim();
+  const message = `Review “${title}” for ${label} (${destination}). ${outcome} ${told}`.trim();
   return {
     ...waiting('permission_required', message),
-    action,
-    pendingTask,
     wordpressPlan: { documentId, ...reviewed, toldOf },
-    // Whatever becomes of this review, "try again" means the same text.
-    evidenceCache: postEvidence(
-      { ...draft, id: documentId, path: textOf(saved.path) },
-      message,
-      membersOf(factsOf(evidence).published),
-    ),
     permission: {
       action,
       risk: 'state_change',
-      domain: new URL(descriptor.apiBase).hostname,
+      domain: new URL(blog.apiBase).hostname,
       // Whoever is asked again about the same post is told so, also when its text was saved as another draft.
       scope: createHash('sha256').update(JSON.stringify(reviewed)).digest('hex'),
-      label: `${isPublic ? 'Publish' : 'Save draft'}: ${draft.title} on ${label}`,
+      label: `${isPublic ? 'Publish' : 'Save draft'}: ${title} on ${label}`,
     },
     subject: {
-      what: isPublic ? `Publish “${draft.title}”` : `Save “${draft.title}” as a draft`,
+      what: isPublic ? `Publish “${title}”` : `Save “${title}” as a draft`,
       where: `${label} (${destination})`,
       toWhom: [],
     },
     approvalPreview: {
       kind: 'wordpress_post',
-      title: draft.title,
+      title,
       destination,
       destinationLabel: label,
-      status: requestedStatus,
-      document: { title: draft.title, html: draft.html },
+      status,
+      document: { title, html },
       ...(mayBeThere && { mayBeThere }),
       ...(toldOf && { isAnother: true }),
     },
-  };
+  } satisfies TaskExecution;
 }
 
 /**
