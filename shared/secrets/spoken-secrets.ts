@@ -12,7 +12,7 @@ import {
   TIME,
   YEAR,
 } from './named-secrets.ts';
-import { maskToldInPassing } from './plain-secrets.ts';
+import { maskToldInPassing } from './passing-secrets.ts';
 import { ANY_LOCK, IN_MESSAGE, IS, OTHER_CODES, OTHER_NOUNS, SECRET_NAMES } from './secret-names.ts';
 import { isProduct, looksSecret } from './secret-words.ts';
 import { isSentCode } from './sent-codes.ts';
