@@ -1,6 +1,6 @@
 import { membersOf } from '#shared/checks.ts';
 import type { AreaGuides } from '../ai/guides/guides.ts';
-import { planningGuide } from '../ai/guides/planner.ts';
+import { planningGuide } from '../ai/guides/planner/planner.ts';
 import type { HostedArea } from '../area.ts';
 import { browseGuide } from './browse-guide.ts';
 

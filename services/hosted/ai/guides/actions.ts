@@ -36,6 +36,14 @@ const OF_CONVERSATION: readonly ActionId[] = ['direct_answer', 'get_current_time
 /** What a model may plan. */
 export type GuidedAction = Exclude<PlannableActionId, 'unsupported'>;
 
+/** Actions that plans are read by. */
+export const ANSWER = 'direct_answer' satisfies GuidedAction;
+export const BROWSE = 'sandboxed_browser_steps' satisfies GuidedAction;
+export const INVITE = 'send_calendar_invite' satisfies GuidedAction;
+export const OPEN = 'open_url' satisfies GuidedAction;
+export const PROGRAM = 'dynamic_api' satisfies GuidedAction;
+export const READ_PAGE = 'read_page_content' satisfies GuidedAction;
+
 /** Names of what an action works with. */
 const input = membersNamed<TaskInputs & { readonly service?: string }>;
 const written = membersNamed<WrittenSource>;

@@ -10,7 +10,7 @@ import { ACTION_GUIDES } from './actions.ts';
 import { leavesOut } from './addresses.ts';
 import { UnfitReply } from './guide.ts';
 import { guideFor } from './guides.ts';
-import { planningGuide } from './planner.ts';
+import { planningGuide } from './planner/planner.ts';
 import { unreadIn, withKnownNames } from './step-inputs.ts';
 import { workflowGuides } from './workflows.ts';
 

@@ -10,7 +10,7 @@ import { browserDecisionGuide } from './browser-task.ts';
 import { computerUseGuides } from './computer-use.ts';
 import type { OperationGuide } from './guide.ts';
 import { meetingGuides } from './meetings.ts';
-import { planningGuide } from './planner.ts';
+import { planningGuide } from './planner/planner.ts';
 import { providerToolGuides } from './provider-tools.ts';
 import { researchGuides } from './research.ts';
 import { rewriteGuide } from './rewrite.ts';

@@ -1,8 +1,8 @@
 import type { AnyFacts } from '#shared/ai/operations.ts';
 import { ONESELF } from '#shared/ai/replies/forms.ts';
 import { membersOf, textOf, type Unread } from '#shared/checks.ts';
-import type { ActionId } from '#shared/turns/action-definitions.ts';
 import type { TaskInputs } from '#shared/turns/plan.ts';
+import { INVITE } from './actions.ts';
 import { leavesOut, madeUpAddress, namesIn, peopleIn, peopleOf } from './addresses.ts';
 import {
   alsoCalled,
@@ -194,7 +194,6 @@ const NEEDED = {
   startsAt: 'When should it start?',
 } as const;
 
-const INVITE = 'send_calendar_invite' satisfies ActionId;
 /** A time as the application knows it. It knows no "Tuesday at 3". */
 const CLOCK_TIME = /^\s*\d[\d/-]{5,}[ T]+\d/i;
 

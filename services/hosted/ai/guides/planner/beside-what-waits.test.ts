@@ -1,11 +1,11 @@
 import { isDeepStrictEqual } from 'node:util';
 import { expect, test } from 'vitest';
 import { type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
-import { answerWithModel } from '../model/model-answers.ts';
-import { type ModelReply, startTestModel } from '../model/test-model.ts';
-import { ACTION_GUIDES } from './actions.ts';
-import { UnfitReply } from './guide.ts';
-import { meetingGuides } from './meetings.ts';
+import { answerWithModel } from '../../model/model-answers.ts';
+import { type ModelReply, startTestModel } from '../../model/test-model.ts';
+import { ACTION_GUIDES } from '../actions.ts';
+import { UnfitReply } from '../guide.ts';
+import { meetingGuides } from '../meetings.ts';
 import { planningGuide } from './planner.ts';
 
 interface Step {

@@ -1,11 +1,11 @@
 // What the person asks for and a plan has forgotten.
 import type { AnyFacts } from '#shared/ai/operations.ts';
 import { textOf } from '#shared/checks.ts';
-import { ACTION_GUIDES, type GuidedAction } from './actions.ts';
-import { ADDRESS, peopleIn, withPeople } from './addresses.ts';
-import { wantsOnlyWords } from './claims.ts';
-import { isSameKind, likeness } from './same-thing.ts';
-import type { StepInput } from './step-inputs.ts';
+import { ACTION_GUIDES, type GuidedAction } from '../actions.ts';
+import { ADDRESS, peopleIn, withPeople } from '../addresses.ts';
+import { wantsOnlyWords } from '../claims.ts';
+import { isSameKind, likeness } from '../same-thing.ts';
+import type { StepInput } from '../step-inputs.ts';
 
 /** Where an order begins: neither "don't mail", nor "the mail". */
 const ORDERS =
