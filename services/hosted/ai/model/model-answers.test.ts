@@ -553,6 +553,16 @@ test('drops old turns and the end of evidence for a small context, but never cut
   });
 });
 
+test.each([
+  [4096, '8192 tokens do for most things'],
+  [8192, 'Ask for less at once'],
+])('what is too long for a context of %i tokens is refused with advice that helps', async (size, advice) => {
+  const message = `This model's maximum context length is ${size} tokens.`;
+  const { ask } = await openModel([refuses(400, { error: { message } })]);
+  const reply = await ask('rewriteWritingWithAI', { text: 'Their are too many words.' });
+  expect(reply).toMatchObject({ error: { message: expect.stringContaining(advice) } });
+});
+
 test('gives the instructions to a model that knows no system role', async () => {
   const { select, asked } = await openModel([
     (response, request) =>

@@ -256,8 +256,13 @@ interface Written extends ModelReply {
 
 const LONG_TEXT = 600;
 const UNUSABLE = 'The language model gave no usable answer. Try again, or connect another one.';
-const NO_CONTEXT =
-  'This is more than the language model can read at once. Start its server with a larger context: 8192 tokens do for most things.';
+const ENOUGH_TOKENS = 8192;
+const noContext = ({ contextTokens = 0 }: ModelRefusal) =>
+  `This is more than the language model can read at once. ${
+    contextTokens < ENOUGH_TOKENS
+      ? `Start its server with a larger context: ${ENOUGH_TOKENS} tokens do for most things.`
+      : 'Ask for less at once, or start its server with a larger context.'
+  }`;
 const NO_ROOM =
   'The language model ran out of room before its answer was whole. Ask for less at once, or let its server write longer answers.';
 
@@ -353,7 +358,7 @@ function createAsker({ model, contextSize, ...listener }: AskedModel, whole: Mat
         }
         const less = error instanceof ModelRefusal && lessOf(material, error);
         if (!less && error instanceof ModelRefusal && error.objection === 'length') {
-          throw new ModelFailure(`${NO_CONTEXT} (${error.message})`);
+          throw new ModelFailure(`${noContext(error)} (${error.message})`);
         }
         if (!less) throw error;
         material = less;
