@@ -1049,13 +1049,15 @@ test.each([
   expect(result).toMatchObject({ data: { task_plan: { steps: [writer, { capability: file.capability }] } } });
 });
 
-test('a file that only moves to another folder keeps its text', () => {
-  const file = { path: '/home/ada/a.txt', content: 'Rain\nSun' };
-  const pendingTask = { action: 'create_workspace_file', ...file };
-  const facts = { ...everything, message: 'put it into a subfolder called trips', pendingTask };
-  const moved = { ...file, path: '/home/ada/trips/a.txt' };
-  const steps = [{ action: 'create_workspace_file', input: moved }];
-  expect(plan({ steps, relationship: 'continue_pending' }, facts)).toMatchObject({ task: moved });
+test.each([
+  ['put it into a subfolder called trips', '/home/ada/a.txt', '/home/ada/trips/a.txt'],
+  ['fine, use your own folder then', 'a.txt', 'a.txt'],
+])('"%s" says where a file goes, and leaves its text as it is', (message, waits, path) => {
+  const file = { action: 'create_workspace_file', content: 'Rain\nSun' };
+  const facts = { ...everything, message, pendingTask: { ...file, path: waits } };
+  const input = { path, content: file.content };
+  const reply = { steps: [{ action: file.action, input }], relationship: 'continue_pending' };
+  expect(plan(reply, facts)).toMatchObject({ task: input });
 });
 
 test.each([

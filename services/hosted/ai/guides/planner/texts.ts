@@ -52,12 +52,14 @@ export function isFragment({ action, input = {} }: Step, plan: Plan, facts: Fact
  */
 export function isFileAsItWaits({ action, input = {} }: Step, plan: Plan, facts: Facts): boolean {
   const waiting = action === 'create_workspace_file' ? waitingOfKind(action, plan, facts) : undefined;
-  // What waits has the whole path.
+  // What was shown for approval has the whole path.
   const [own = '', known = ''] = [input.path, waiting?.path].map((path) =>
     textOf(path).replaceAll('\\', '/'),
   );
   const isSameFile = `/${known}`.endsWith(`/${own.replace(/^[~.]?\/+/, '')}`);
-  if (!waiting?.content || !isSameFile || agreesToReplace(waiting, facts)) return false;
+  // Nobody can want a text changed that they haven't seen: asked for the place alone, they speak of that.
+  const isUnseen = !/^(?:[a-z]:)?\//i.test(known) && waiting?.overwrite !== true;
+  if (!waiting?.content || !isSameFile || isUnseen || agreesToReplace(waiting, facts)) return false;
   const { finished } = planOf(tasksGoneOnWith(plan, facts).at(-1) ?? {});
   const content = textOf(input.content).trim();
   const isStep = finished.some((id) =>
