@@ -19,6 +19,22 @@ export function recordedUrlStateMatches(currentUrl: string, recordedUrl = ''): b
   );
 }
 
+/**
+ * Whether a page is another of the kind that was recorded, as the newest invoice is every day: all of the address is
+ * the same but one part below the first.
+ */
+export function isOfRecordedKind(currentUrl: string, recordedUrl = ''): boolean {
+  const [current, recorded] = [URL.parse(currentUrl), URL.parse(recordedUrl)];
+  if (!current || !recorded || current.origin !== recorded.origin) return false;
+  const partsOf = ({ pathname, hash, searchParams }: URL) => [
+    ...`${pathname}${hash}`.split('/'),
+    ...Array.from(searchParams, ([name, value]) => `${name}=${value.replace(/\d+/g, '0')}`),
+  ];
+  const [parts, wanted] = [partsOf(current), partsOf(recorded)];
+  const different = parts.flatMap((part, place) => (part === wanted[place] ? [] : place));
+  return parts.length === wanted.length && different.every((place) => place > 1) && different.length < 2;
+}
+
 /** The newest open page that is at the workflow's start, else the newest of its site. */
 export function selectRecordedWorkflowPage<Page extends Pick<BrowserPage, 'url' | 'isClosed'>>(
   pages: readonly Page[],

@@ -74,7 +74,9 @@ async function openReplay(markup: TestPage, steps: RecordedStep[], path = '') {
     adaptRecordedWorkflowReplay: (...request) =>
       adaptRecordedWorkflowReplay({ ai, productPolicy }, ...request),
   });
-  const input = { name: 'Do it', recording: { startUrl: tab.page.url(), endUrl: tab.page.url(), steps } };
+  const startUrl = tab.page.url();
+  const endUrl = steps.findLast(({ url }) => url)?.url ?? startUrl;
+  const input = { name: 'Do it', recording: { startUrl, endUrl, steps } };
   const { id } = await store.saveUserWorkflow(input);
   const stored = async () => (await store.getUserWorkflow(id)) ?? { id };
   return {
@@ -1168,6 +1170,27 @@ test('a navigation that a click causes is watched, with whatever id it now has',
   const opened: RecordedStep = { action: 'goto', url: `${tabs.site.origin}/orders/old1234x` };
   const { replay } = await openReplay(link + OUT, [click('Open Orders', { role: 'link' }), opened]);
   expect(await replay()).toMatchObject({ url: `${tabs.site.origin}/orders/new5678x`, stepCount: 2 });
+});
+
+test.each([
+  ['the newest entry of a list is another one each day', '/invoices/473', '/invoices/471', true],
+  ['a page of another kind is told to whoever judges the outcome', '/sorry/473', '/invoices/471', false],
+])('%s', async (_what, opens, recorded, isThere) => {
+  const link = `<a href="${opens}" onclick="history.pushState(null, '', href); out.textContent = 'Done'; return false">View</a>`;
+  const url = tabs.site.origin + recorded;
+  const { replay, ai } = await openReplay(link + OUT, [
+    click('View', { role: 'link' }),
+    { action: 'goto', url },
+  ]);
+  await replay();
+  expect(ai.verifyTaskEvidenceWithAI.mock.lastCall?.[0]).toMatchObject({
+    evidenceCache: {
+      extractedData: {
+        reachedExpectedReviewUrl: isThere,
+        deterministicFailure: isThere ? null : expect.stringContaining('did not open'),
+      },
+    },
+  });
 });
 
 test('what was shown in the first tab after a second had opened is done there, however slow the second is', async () => {

@@ -14,7 +14,7 @@ import type { HostedAI } from '../../hosted/ai/hosted-ai.ts';
 import { digest } from '../../hosted/digest.ts';
 import { oneLine } from '../one-line.ts';
 import { deedName, recordedWorkflowOutcomeGoal } from '../recording/recording-format.ts';
-import { recordedFinalPageUrl, recordedUrlStateMatches } from './addresses.ts';
+import { isOfRecordedKind, recordedFinalPageUrl, recordedUrlStateMatches } from './addresses.ts';
 import { readFormState } from './elements.in-page.ts';
 import { framesFilledByPage, recordedDocuments } from './find-element.ts';
 import type { Patience } from './patience.ts';
@@ -173,7 +173,8 @@ function askVerifier(
   }: ReplayedSteps,
 ): Promise<AIReply<'verifyTaskEvidenceWithAI'>> {
   const recordedUrl = recordedFinalPageUrl(recording);
-  const hasArrived = recordedUrlStateMatches(url, recordedUrl);
+  const hasArrived =
+    recordedUrlStateMatches(url, recordedUrl) || (!failure && isOfRecordedKind(url, recordedUrl));
   const downloadedFiles = traffic?.downloads ?? [];
   const answer = [
     downloadedFiles.length > 0 && `Downloaded: ${downloadedFiles.join(', ')}`,

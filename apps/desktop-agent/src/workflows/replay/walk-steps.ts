@@ -21,7 +21,7 @@ import {
 } from '../../execution/request-cancellation.ts';
 import type { RuntimeContext } from '../../runtime/browser-runtimes.ts';
 import { stepName } from '../recording/recording-format.ts';
-import { recordedUrlStateMatches } from './addresses.ts';
+import { isOfRecordedKind, recordedUrlStateMatches } from './addresses.ts';
 import { hasOwnFormat, inPresentText, TEXT_CHANGED, type Texts } from './changed-text.ts';
 import { OPTION_GONE } from './choose-option.ts';
 import { postsForm, showsSignInField } from './elements.in-page.ts';
@@ -95,6 +95,7 @@ export async function walkRecordedSteps(stage: Stage, steps: readonly RecordedSt
     ownInputs: [],
   };
   let observedThrough = -1;
+  let actedAt = '';
   /** The tabs by their place in the recording. */
   const tabs = new Map([[0, stage.page]]);
   const pagesBefore = stage.context.pages();
@@ -117,6 +118,7 @@ export async function walkRecordedSteps(stage: Stage, steps: readonly RecordedSt
         stage.patience,
         cause === 'fill' && !goesOnWriting(step) ? typing : reaction,
       );
+      actedAt = stage.page.url();
       return act(stage, step, steps.slice(index + 1), walk);
     }
     if (index <= observedThrough) return false;
@@ -125,7 +127,7 @@ export async function walkRecordedSteps(stage: Stage, steps: readonly RecordedSt
     const end = rest.findIndex((one) => one.action !== 'goto' || one.tab !== tab);
     const run = end < 0 ? rest : rest.slice(0, end);
     observedThrough = index + run.length - 1;
-    return observeNavigation(stage, run.at(-1) ?? step, rest[run.length]);
+    return observeNavigation(stage, actedAt, run.at(-1) ?? step, rest[run.length]);
   }
 
   for (const step of steps) {
@@ -220,10 +222,12 @@ async function navigate(
 /** A navigation that an action caused is never made again: its address may hold an id of the recording's own run. */
 async function observeNavigation(
   { page, patience, traffic }: Stage,
+  actedAt: string,
   { url, tab }: RecordedStep,
   next?: RecordedStep,
 ) {
-  const isThere = () => recordedUrlStateMatches(page.url(), url);
+  const isAtNewOne = () => !traffic.isLoading && page.url() !== actedAt && isOfRecordedKind(page.url(), url);
+  const isThere = () => recordedUrlStateMatches(page.url(), url) || isAtNewOne();
   if (await poll(patience.navigation, 100, isThere)) return true;
   if (traffic.isLoading) await poll(patience.slowSite, 100, () => isThere() || !traffic.isLoading);
   if (isThere()) return true;
