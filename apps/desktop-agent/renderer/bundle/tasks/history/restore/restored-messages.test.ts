@@ -75,6 +75,20 @@ test('steps that are still to be shown can be recorded, and are not asked for in
   expect(offered).toMatchObject([{ action: 'start_workflow_recording' }]);
 });
 
+test('an automation that was tested can still be saved by whoever comes back to its task', () => {
+  const shown = [
+    { role: 'user', text: 'Greeting' },
+    { role: 'assistant', text: 'Written.' },
+  ];
+  const tested = (authoringDraftId: string | null) => {
+    const run = { workflow: { authoringDraftId } };
+    const execution = { ok: true, action: 'composed_workflow', run } as unknown as TaskExecution;
+    return restoredActions(shown, { status: 'completed', execution })[1];
+  };
+  expect(tested('d1')).toMatchObject([{ action: 'save_task_as_workflow' }]);
+  expect(tested(null)).toEqual([]);
+});
+
 test('each question that failed can be asked again, until it was', () => {
   const actions = (command: string) => [{ label: 'Retry', command, primary: true }];
   const failed = (text: string) => [
@@ -171,7 +185,8 @@ function restored(shown: readonly object[], result: object) {
     resultFormat: {
       formatMovieResponseForDisplay: (_: unknown, text: string) => text,
       isTypedActionRetryResult: () => false,
-      answerActionsForExecution: ({ executableCommand, permission, approvalPreview }: TaskExecution) => [
+      answerActionsForExecution: ({ executableCommand, permission, approvalPreview, run }: TaskExecution) => [
+        ...(run ? [{ action: 'save_task_as_workflow' }] : []),
         approvalPreviewUnavailable(approvalPreview)
           ? { label: 'Request fresh review', command: executableCommand }
           : { action: 'grant_permission', command: executableCommand, permission, approvalPreview },

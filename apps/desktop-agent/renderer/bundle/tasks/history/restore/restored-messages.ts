@@ -194,7 +194,12 @@ function actionsOf(result: TaskResult, lastRequest: string, resultFormat: Messag
   const isToBeShown = result.status === 'needs_input' && execution.reason === 'workflow_recording_required';
   // Nobody records by asking again.
   if (isToBeShown && !isTypedRetry) return [START_RECORDING, ...next];
-  if (!offersActions(result, isTypedRetry)) return next;
+  if (!offersActions(result, isTypedRetry)) {
+    // A draft that was tested can be saved nowhere else.
+    const isDraft = Boolean(membersOf(membersOf(execution.run).workflow).authoringDraftId);
+    const saves = ({ action }: MessageAction) => action === 'save_task_as_workflow';
+    return isDraft ? resultFormat.answerActionsForExecution(execution).filter(saves) : next;
+  }
   const offered = resultFormat.answerActionsForExecution({
     ...execution,
     executableCommand: execution.executableCommand || executableCommand || lastRequest,
