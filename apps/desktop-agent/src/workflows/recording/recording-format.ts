@@ -352,10 +352,16 @@ export function recordingBeforeApproval(
   return { ...recording, risk, steps, endUrl: lastPage ?? recording.startUrl };
 }
 
-/** A step for the user: by its control's name, else by what stands in that or beside it. */
-export function stepName({ action, key, label, selectors = [], beside, scope }: RecordedStep): string {
+/** What a control is called: many fields have no label, and only say in themselves what belongs there. */
+export function controlName({ label, selectors = [] }: RecordedTarget): string | undefined {
   const hints = selectors.map((one) => /\[(?:placeholder|title)="([^"\\]+)"\]$/.exec(one)?.[1]);
-  const name = label || hints.find(Boolean) || beside?.words || scope?.label;
+  return label || hints.find(Boolean);
+}
+
+/** A step for the user: by its control's name, else by what stands beside it. */
+export function stepName(step: RecordedStep): string {
+  const { action, key, beside, scope } = step;
+  const name = controlName(step) || beside?.words || scope?.label;
   if (name) return `“${oneLine(name, 160)}”`;
   if (action === 'press') return `pressing ${key || 'Enter'}`;
   return action === 'fill' ? 'a field without a name' : `a ${action} without a name`;

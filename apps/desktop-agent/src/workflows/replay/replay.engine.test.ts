@@ -777,6 +777,23 @@ test('an unchanged outcome needs no AI, which never learns a selector, a typed v
   expect(JSON.stringify(ai.verifyTaskEvidenceWithAI.mock.calls)).not.toContain('424242');
 });
 
+test('who judges the steps knows a search field by what stands in it, where it has no label', async () => {
+  const field = {
+    ...{ selectors: ['input[placeholder="Search products"]'], role: 'textbox' },
+    control: { tag: 'input', inputType: 'text' },
+  };
+  const { replay, ai } = await openReplay(
+    `<input placeholder="Search products" onkeydown="if (event.key === 'Enter') out.textContent = 'Done'">${OUT}`,
+    [
+      { action: 'fill', value: 'kettle', ...field },
+      { action: 'press', key: 'Enter', ...field },
+    ],
+  );
+  await replay();
+  const { steps } = ai.analyzeRecordedWorkflowWithAI.mock.lastCall?.[0] ?? {};
+  expect(steps).toMatchObject([{}, { label: 'Search products' }, { key: 'Enter', label: 'Search products' }]);
+});
+
 test('text is typed into the editor in whose frame it was recorded, and is seen there', async () => {
   const editors = `<textarea id="main"></textarea><iframe id="one"></iframe><iframe id="two"></iframe>
     <iframe id="three" srcdoc="<body contenteditable>"></iframe><script>for (const { contentDocument: written } of [one, two]) {

@@ -3,7 +3,7 @@ import { membersOf, textOf } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import type { RecordedTarget, WorkflowRecording } from '#shared/workflows/recording.ts';
 import type { HostedAI } from '../../hosted/ai/hosted-ai.ts';
-import { enterInText } from '../recording/recording-format.ts';
+import { controlName, enterInText } from '../recording/recording-format.ts';
 import type { ValidationRecords } from './validation-records.ts';
 
 const MOST_REMEMBERED = 100;
@@ -78,7 +78,8 @@ function analysisFacts(goal: string, { startUrl, endUrl = '', steps, leavesOutSe
   };
 }
 
-function describe({ role, label, control }: RecordedTarget) {
+function describe(target: RecordedTarget) {
+  const { role, control } = target;
   const { tag = null, inputType = null, autocomplete = null, formMethod = null } = control ?? {};
   const facts = {
     tag,
@@ -88,7 +89,7 @@ function describe({ role, label, control }: RecordedTarget) {
     submit: !!control?.submit,
     formMethod,
   };
-  return { role: role ?? null, label: label ?? null, control: control ? facts : null };
+  return { role: role ?? null, label: controlName(target) ?? null, control: control ? facts : null };
 }
 
 /** What tells one page of a site from another without telling what the user did there. */
