@@ -756,18 +756,19 @@ test('whoever writes beside an editor that stands in a frame goes on there while
 });
 
 test('a task that types slowly still has its own letters, and the person theirs', async () => {
-  await using tab = await tabs.open('<textarea id="letter"></textarea><input id="name">');
-  const { clock, keyboard } = tab.page;
+  const hurry =
+    '<script>const wait = setTimeout; window.setTimeout = (then, ms) => wait(then, ms / 100)</script>';
+  await using tab = await tabs.open(`${hurry}<textarea id="letter"></textarea><input id="name">`);
+  const { keyboard } = tab.page;
   const [letter, name] = [tab.page.locator('#letter'), tab.page.locator('#name')];
   await letter.click();
   await keyboard.type('Dear', { delay: 30 });
-  await clock.install();
   const hands = { ownInputs: [{ from: Date.now(), to: Infinity, targets: [] }], hands: 'others' } as const;
   await keepingPlace(tab.page, { ...hands, pressesField: false }, async () => {
     await name.evaluate(takeKeys, [...'Ada']);
     await name.focus();
     await keyboard.type('A ');
-    await clock.runFor(20_000);
+    await tab.page.evaluate(() => new Promise((then) => setTimeout(then, 20_000)));
     await keyboard.type('daall');
   });
   await expect.poll(() => letter.inputValue()).toBe('Dear all');
