@@ -67,7 +67,7 @@ export function installWorkflowRecorder(
   /** The last click on something without a name, while nothing was typed after it. */
   let unnamedClick: RecordedStep | null = null;
   /** The last Enter in a field with a text, while nothing was typed after it. */
-  let enter: { readonly step: RecordedStep; readonly field: HTMLElement } | null = null;
+  let enter: { step: RecordedStep; readonly field: HTMLElement } | null = null;
   /** The last click on something that can be on or off, or key, with what it was before. */
   let switched: { readonly step: RecordedStep; readonly target: Element; readonly was: boolean } | null =
     null;
@@ -265,8 +265,8 @@ export function installWorkflowRecorder(
    */
   function noteNextLine(at: Element): void {
     const { step, field } = enter ?? {};
-    if (step && field?.isConnected && textIn(field).trim() && fieldOf(at) !== field)
-      emit({ ...step, nextLine: true });
+    const isLeft = field?.isConnected && field.localName !== 'input' && fieldOf(at) !== field;
+    if (step && isLeft && textIn(field).trim()) emit({ ...step, nextLine: true });
   }
 
   /**
@@ -379,11 +379,12 @@ export function installWorkflowRecorder(
     new MutationObserver(listen).observe(document, { childList: true });
   }
 
-  on('beforeinput', (_event, at) => {
+  on('beforeinput', ({ inputType }, at) => {
     noteGone();
     noteSent();
     noteNextLine(at);
-    noteEntered();
+    // That is Enter itself, which has done nothing yet.
+    if (inputType !== 'insertLineBreak') noteEntered();
     unnamedClick = null;
     marked = null;
     const field = fieldOf(at);
@@ -400,10 +401,23 @@ export function installWorkflowRecorder(
     if (field) noteTyped(field);
   });
 
-  on('change', (_event, at) => {
+  on('change', (event, at) => {
     const field = fieldOf(at);
     if (field && !reported.has(field)) emitField(field);
+    if (enter && field === enter.field && textIn(field).trim()) noteTakenWhenLeft(event, enter);
   });
+
+  /** Notes that a field has taken its text at the news of a change. That comes at Enter, and as well when it is left. */
+  function noteTakenWhenLeft(news: Event, taken: NonNullable<typeof enter>): void {
+    const { step, field } = taken;
+    // The last who hears of it.
+    const look = (event: Event) => {
+      if (event !== news || textIn(field).trim()) return;
+      taken.step = { ...step, leaves: true };
+      emit(taken.step);
+    };
+    window.addEventListener('change', look, { once: true });
+  }
 
   /** A form with an empty field that has to be filled in sends nothing. The person presses its button once more. */
   on('invalid', (_event, at) => {

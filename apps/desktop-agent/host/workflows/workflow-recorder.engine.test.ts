@@ -125,6 +125,7 @@ const site = await startTestSite({
   '/filters': `<!doctype html><input id="words"><button id="tags" aria-expanded="false" onclick="ariaExpanded = true; keep('/me')">Tags</button>
     <button id="more" onclick="keep('/clicks')">More</button><button id="save" onclick="keep('/saved')">Save</button><script>
     const keep = (path) => fetch(path, { method: 'POST' }); words.onclick = () => keep('/clicks')</script>`,
+  '/todo': `<!doctype html><input id="slow" onkeyup="if (event.key === 'Enter') value = ''"><input id="left" onchange="value = ''">`,
   '/news': `<!doctype html><button id="culture">Culture</button><button id="follow" onclick="tell({ follow: 'culture' })">Follow</button><script>
     const tell = (what) => fetch('/api/events', { method: 'POST', body: JSON.stringify(what) });
     onclick = ({ target, x, y }) => tell({ name: 'click', on: target.id, x, y, time: Date.now() })</script>`,
@@ -398,6 +399,21 @@ test.each([
     expect(steps.at(-1)?.leaves).toBe(leaves);
   },
 );
+
+test('of a field that takes one entry after the other it is known whether it does so when it is left, too', async () => {
+  const tab = await record(false, '/todo');
+  for (const selector of ['#slow', '#left']) {
+    await point(tab, selector);
+    await type(tab, 'a', 'Enter', 'b', 'Enter');
+  }
+  const presses = (await stop()).steps.filter(({ action }) => action === 'press');
+  expect(presses.map(({ selector, leaves }) => leaves && selector)).toEqual([
+    undefined,
+    undefined,
+    '#left',
+    '#left',
+  ]);
+});
 
 test('Enter that only leaves its field is recorded as that', async () => {
   const tab = await record(false, '/rename');

@@ -337,15 +337,12 @@ function appendWorkflowStep(steps: RecordedStep[], step: RecordedStep, told: Rea
     steps[reported] = step;
     return;
   }
-  if (step.nextLine || step.leaves) {
-    const place = steps.findLastIndex(({ recordedAt }) => recordedAt === step.recordedAt);
-    if (place >= 0) steps[place] = step;
-    return;
-  }
-  if (step.emptied) {
+  const { emptied, ...entered } = step;
+  if (emptied || step.nextLine || step.leaves) {
     const place = steps.findLastIndex(({ recordedAt }) => recordedAt === step.recordedAt);
     const control = { ...step.control, submit: true, formMethod: 'post' } as const;
-    if (place >= 0 && told.has(step.recordedAt ?? 0)) steps[place] = { ...step, control };
+    const hasSent = emptied && told.has(step.recordedAt ?? 0);
+    if (place >= 0) steps[place] = hasSent ? { ...entered, control } : entered;
     return;
   }
   if (step.suggested) {

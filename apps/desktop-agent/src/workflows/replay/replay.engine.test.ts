@@ -1103,8 +1103,11 @@ test('what was not reached is named beside what was verified', async () => {
     { action: 'press', selector: 'button', label: 'Add to basket', key: 'Tab' },
     click('Pay', { scope: { role: 'row', label: 'Tea' } }),
     click('Pay', { scope: { role: 'row', label: 'Milk' } }),
+    { action: 'press', selector: '#a', label: 'Code', key: 'Enter' },
+    { action: 'fill', selector: '#a', label: 'Code', value: '7' },
   ]);
-  const rest = 'Not done: “Add to basket”, “Pay” beside “Tea”, “Pay” beside “Milk”.';
+  const pays = '“Pay” beside “Tea”, “Pay” beside “Milk”';
+  const rest = `Not done: “Add to basket”, ${pays}, pressing Enter in “Code”, filling in “Code” again.`;
   expect(await replay()).toMatchObject({
     completed: false,
     answer: `Verified “Do it” up to “Add to basket” on the current page. Looked. ${rest}`,
@@ -1248,6 +1251,17 @@ test('it stops before a step that needs approval, and does nothing without the s
   await expect(replay()).rejects.toThrow('Replay paused before “Send” at step 2');
   expect(await page.locator('#out').innerText()).toBe('');
   expect(ai.planSandboxedBrowserSteps).not.toHaveBeenCalled();
+});
+
+test('a field that sends its text when it is left stays empty, and the person is told both things to do', async () => {
+  const field = { selectors: ['#a'], label: 'Name', control: { tag: 'input' } };
+  const { replay, ai, page } = await openReplay('<input id="a">', [
+    { action: 'fill', ...field, value: 'Ada' },
+    { action: 'press', ...field, key: 'Enter', leaves: true },
+  ]);
+  ai.analyzeRecordedWorkflowWithAI.mockResolvedValue({ ok: true, data: { safe_step_count: 2 } });
+  await expect(replay()).rejects.toThrow('before filling in “Name” and pressing Enter at step 2');
+  expect(await page.inputValue('#a')).toBe('');
 });
 
 test('the outcome is judged once the site has answered, with the files that came', async () => {

@@ -252,7 +252,7 @@ async function reachOutcome(
   const verification = await verify({});
   throwIfRequestCancelled();
   if (!verification.verified && approvalStep && !walk.failure)
-    throw approvalError(approvalStep, walk.stepIndex);
+    throw approvalError(approvalStep, walk.stepIndex, plan.notDone[1]);
 
   const entered = plan.recording.steps.flatMap(({ value = [], values = [], options = [] }) =>
     [value, values, options].flat(),
@@ -370,10 +370,13 @@ function recordedWorkflowLoginService(domain: string | undefined, address: strin
   return /atlassian|jira/i.test(`${site} ${host}`) ? 'Atlassian' : site;
 }
 
-function approvalError(step: RecordedStep, index: number): Error {
+function approvalError(step: RecordedStep, index: number, next?: RecordedStep): Error {
+  // What is typed there is sent as soon as the field is left.
+  const isSentSo = step.action === 'fill' && next?.leaves;
+  const what = isSentSo ? `filling in ${stepName(step)} and pressing ${next.key}` : deedName(step);
   return refusal(
     'WORKFLOW_APPROVAL_REQUIRED',
-    `Replay paused before ${deedName(step)} at step ${index + 1} because this action requires your review and approval. This action was not executed. Review the open page before continuing manually.`,
+    `Replay paused before ${what} at step ${index + 1} because this action requires your review and approval. This action was not executed. Review the open page before continuing manually.`,
   );
 }
 

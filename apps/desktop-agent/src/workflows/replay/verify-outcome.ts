@@ -69,9 +69,13 @@ function namesOf(steps: readonly RecordedStep[]): string[] {
     around: step.label && (step.beside?.words ?? step.scope?.label),
   }));
   const isShared = (name: string) => named.filter((one) => one.name === name).length > 1;
-  const names = named.map(({ name, around }) =>
-    around && isShared(name) ? `${name} beside “${around}”` : name,
-  );
+  // A list takes one entry after the other in the same field.
+  const isAgain = (name: string, place: number) =>
+    named.slice(0, place).some((one) => one.name.endsWith(` in ${name}`));
+  const names = named.map(({ name, around }, place) => {
+    if (isAgain(name, place)) return `filling in ${name} again`;
+    return around && isShared(name) ? `${name} beside “${around}”` : name;
+  });
   return [...new Set(names)];
 }
 
