@@ -1,3 +1,4 @@
+import type { AgentProfile } from '../skills/personal-agents.ts';
 import { createCatalogContract, type SignedCatalog } from './catalog-contract.ts';
 import { MAX_AGENT_CATALOG_BYTES } from './catalog-request.ts';
 import { list, oneOf, pattern, record, text } from './json-schema.ts';
@@ -14,14 +15,8 @@ export interface CommunityAgentCatalogEntry {
   readonly id: string;
   readonly revision: number;
   readonly publisherName: string;
-  readonly profile: {
-    readonly name: string;
-    readonly description: string;
-    readonly instructions: string;
-    readonly boundaries: string;
-    readonly starters: readonly string[];
-  };
-  readonly capabilityPolicy: 'all';
+  readonly profile: Omit<AgentProfile, 'capabilityPolicy'>;
+  readonly capabilityPolicy: AgentProfile['capabilityPolicy'];
   readonly checksum: string;
   readonly publishedAt: string;
 }

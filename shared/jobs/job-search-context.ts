@@ -1,7 +1,7 @@
 import { type LimitsOf, limitsWithin, listOf, membersOf, textOf } from '../checks.ts';
 
-const CEILINGS = { messages: 12, messageChars: 3_000, totalChars: 12_000 } as const;
-export type JobSearchContextBudget = LimitsOf<typeof CEILINGS>;
+export const JOB_SEARCH_CEILINGS = { messages: 12, messageChars: 3_000, totalChars: 12_000 } as const;
+export type JobSearchContextBudget = LimitsOf<typeof JOB_SEARCH_CEILINGS>;
 
 export interface JobSearchMessage {
   role: 'user' | 'assistant';
@@ -9,7 +9,7 @@ export interface JobSearchMessage {
 }
 
 export function validateJobSearchContext(value: unknown): JobSearchContextBudget {
-  return limitsWithin(CEILINGS, value, 'Invalid Job Search context budget.');
+  return limitsWithin(JOB_SEARCH_CEILINGS, value, 'Invalid Job Search context budget.');
 }
 
 /** The latest of the conversation that fits the budget, oldest first. */

@@ -15,7 +15,9 @@ import {
 const MIB = 1024 * 1024;
 
 /** The most that this build can handle. The service may lower each limit, never raise it. */
-const CEILINGS = {
+export const FEATURE_CEILINGS = {
+  resumeProcessing: { uploadBytes: 5 * MIB, textChars: 30_000, strengths: 50 },
+  meetingCapture: { recordingLimitMs: 3_600_000 },
   workspaceOperations: {
     maxBatchMessages: 50,
     maxSubjectChars: 998,
@@ -24,8 +26,6 @@ const CEILINGS = {
     maxWorksheetRows: 5_000,
     maxWorksheetColumns: 256,
   },
-  resumeProcessing: { uploadBytes: 5 * MIB, textChars: 30_000, strengths: 50 },
-  meetingCapture: { recordingLimitMs: 3_600_000 },
   executionBudgets: {
     providerToolCalls: 12,
     providerPlannerAttempts: 24,
@@ -41,7 +41,7 @@ const CEILINGS = {
   },
 } as const;
 
-const FEEDBACK_CONTENT_TYPES = [
+export const FEEDBACK_CONTENT_TYPES = [
   'image/png',
   'image/jpeg',
   'image/webp',
@@ -71,7 +71,7 @@ const REPORT_COLORS = [
 ] as const;
 const REPORT_SIZES = ['bodySize', 'titleSize', 'heading1Size', 'heading2Size', 'heading3Size'] as const;
 
-type Limits<Kind extends keyof typeof CEILINGS> = LimitsOf<(typeof CEILINGS)[Kind]>;
+type Limits<Kind extends keyof typeof FEATURE_CEILINGS> = LimitsOf<(typeof FEATURE_CEILINGS)[Kind]>;
 
 /** The sections by which features are on: each is while the held policy has its own. */
 export interface FeaturePolicies {
@@ -140,8 +140,8 @@ const READERS: { [Kind in FeaturePolicyKind]: (section: JsonRecord) => FeaturePo
   },
 };
 
-function limits<Kind extends keyof typeof CEILINGS>(kind: Kind, section: JsonRecord): Limits<Kind> {
-  return limitsWithin(CEILINGS[kind], section, `Invalid ${kind} limit.`);
+function limits<Kind extends keyof typeof FEATURE_CEILINGS>(kind: Kind, section: JsonRecord): Limits<Kind> {
+  return limitsWithin(FEATURE_CEILINGS[kind], section, `Invalid ${kind} limit.`);
 }
 
 function executionBudgets(section: JsonRecord): ExecutionBudgets {

@@ -1,3 +1,4 @@
+import type { BrowserExecutionMessage } from '../browser/contract.ts';
 import type { PersonalData } from '../damaged-data.ts';
 import type { ConversationChange } from '../turns/history.ts';
 import type { ProposalChange } from '../turns/proposal.ts';
@@ -174,15 +175,8 @@ export interface RuntimeOperationFailure {
 }
 
 /** Which page an execution is driving and how far it got, for the window that shows the page. */
-export interface BrowserExecutionNotice {
+export interface BrowserExecutionNotice extends Omit<BrowserExecutionMessage, 'id'> {
   readonly type: 'orvan-browser:show-execution';
-  readonly url: string;
-  readonly title: string;
-  readonly progress: unknown;
-  readonly taskId: string;
-  readonly turnId: string;
-  readonly surfaceId: string;
-  readonly incognito: boolean;
   readonly targetId?: string;
 }
 

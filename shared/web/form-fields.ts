@@ -1,5 +1,5 @@
-/** What a field asks for. The first seven are what a candidate's profile can answer. */
-export const FORM_FIELD_TYPES = Object.freeze([
+/** What a candidate's profile can answer. */
+export const CANDIDATE_FIELD_TYPES = Object.freeze([
   'name',
   'firstName',
   'lastName',
@@ -7,6 +7,12 @@ export const FORM_FIELD_TYPES = Object.freeze([
   'phone',
   'linkedin',
   'portfolio',
+] as const);
+export type CandidateFieldType = (typeof CANDIDATE_FIELD_TYPES)[number];
+
+/** What a field asks for. */
+export const FORM_FIELD_TYPES = Object.freeze([
+  ...CANDIDATE_FIELD_TYPES,
   'pan_number',
   'aadhaar_number',
   'voter_id_number',
@@ -19,17 +25,6 @@ export const FORM_FIELD_TYPES = Object.freeze([
   'unknown',
 ] as const);
 export type FormFieldType = (typeof FORM_FIELD_TYPES)[number];
-
-export const CANDIDATE_FIELD_TYPES = Object.freeze([
-  'name',
-  'firstName',
-  'lastName',
-  'email',
-  'phone',
-  'linkedin',
-  'portfolio',
-] as const satisfies readonly FormFieldType[]);
-export type CandidateFieldType = (typeof CANDIDATE_FIELD_TYPES)[number];
 
 /** What a document is for, whatever its format. */
 export const DOCUMENT_LABELS = Object.freeze({

@@ -6,7 +6,7 @@ import {
   validateFeatureContext,
 } from './feature-context.ts';
 
-const PLANNER_CEILINGS = {
+export const PLANNER_CEILINGS = {
   openTabs: 20,
   savedApps: 20,
   savedWorkflows: 40,
@@ -16,6 +16,9 @@ const PLANNER_CEILINGS = {
   toolsPerConnection: 80,
   conversationMessages: 20,
 } as const;
+
+/** The longest transcript, as JSON text, that may be sent for a summary. */
+export const LONGEST_TRANSCRIPT = 180_000;
 
 export type PlannerContextBudget = LimitsOf<typeof PLANNER_CEILINGS>;
 
@@ -35,7 +38,7 @@ export function validateAIContextPolicy(value: unknown): AIContextPolicy {
   const meetingTranscriptChars = integerWithin(
     section.meetingTranscriptChars,
     1,
-    180_000,
+    LONGEST_TRANSCRIPT,
     'Invalid meeting transcript budget.',
   );
 

@@ -1,6 +1,6 @@
 import { hasRepeats, isOneOf, type LimitsOf, limitsWithin, membersOf } from '../../checks.ts';
 
-const CEILINGS = {
+export const EVIDENCE_CEILINGS = {
   maximumBytes: 64_000,
   pageBytes: 20_000,
   inlineReadBytes: 24_000,
@@ -20,13 +20,13 @@ const RECENCIES = ['newest_first', 'oldest_first'] as const;
 export type EvidenceClass = (typeof CLASSES)[number];
 
 /** How much of what a provider's tools returned is sent to the AI, and which results go first. */
-export interface ProviderEvidencePolicy extends LimitsOf<typeof CEILINGS> {
+export interface ProviderEvidencePolicy extends LimitsOf<typeof EVIDENCE_CEILINGS> {
   readonly priority: readonly EvidenceClass[];
   readonly recency: (typeof RECENCIES)[number];
 }
 
 export function validateProviderEvidencePolicy(value: unknown): ProviderEvidencePolicy {
-  const budgets = limitsWithin(CEILINGS, value, 'Invalid provider evidence budget.');
+  const budgets = limitsWithin(EVIDENCE_CEILINGS, value, 'Invalid provider evidence budget.');
   const { priority, recency } = membersOf(value);
   if (!isClassOrder(priority) || !isOneOf(recency, RECENCIES)) {
     throw new Error('Invalid provider evidence selection policy.');

@@ -1,103 +1,33 @@
-/** Everything that this build can handle. */
+// A policy that allows all that this build can handle.
+import { JOB_SEARCH_CEILINGS } from '../../jobs/job-search-context.ts';
+import { LONGEST_TRANSCRIPT, PLANNER_CEILINGS } from '../context/ai-context-policy.ts';
+import { CONTEXT_CEILINGS } from '../context/feature-context.ts';
+import { EVIDENCE_CEILINGS } from '../evidence/provider-evidence-policy.ts';
+import { FEATURE_CEILINGS, FEEDBACK_CONTENT_TYPES } from '../feature-product-policy.ts';
 
 export const featureLimits = {
   calendarSelection: { promotionWindowMinutes: 10 },
   todoGroundwork: { researchRequired: true },
-  resumeProcessing: { uploadBytes: 5_242_880, textChars: 30_000, strengths: 50 },
-  meetingCapture: { recordingLimitMs: 3_600_000 },
-  workspaceOperations: {
-    maxBatchMessages: 50,
-    maxSubjectChars: 998,
-    maxBodyChars: 20_000,
-    maxBatchBodyChars: 200_000,
-    maxWorksheetRows: 5_000,
-    maxWorksheetColumns: 256,
-  },
+  ...FEATURE_CEILINGS,
   executionBudgets: {
-    providerToolCalls: 12,
-    providerPlannerAttempts: 24,
-    workspaceSteps: 16,
-    apiPlannerAttempts: 2,
-    apiCalls: 60,
+    ...FEATURE_CEILINGS.executionBudgets,
     providerToolCallsExtended: 24,
     providerPlannerAttemptsExtended: 48,
     providerReadBatchToolCalls: 8,
     providerReadBatchEvidenceCalls: 4,
   },
-  taskFeedback: {
-    maxAttachments: 6,
-    maxAttachmentBytes: 5_242_880,
-    maxTotalAttachmentBytes: 12_582_912,
-    maxDescriptionCharacters: 4_000,
-    contentTypes: [
-      'image/png',
-      'image/jpeg',
-      'image/webp',
-      'image/gif',
-      'application/pdf',
-      'text/plain',
-      'application/json',
-      'text/csv',
-    ],
-  },
+  taskFeedback: { ...FEATURE_CEILINGS.taskFeedback, contentTypes: FEEDBACK_CONTENT_TYPES },
 };
 
 export const aiContext = {
-  conversation: { messages: 20, textChars: 12_000, sources: 8, actions: 4 },
-  provider: { messages: 6, textChars: 4_000 },
-  workspace: { messages: 16, textChars: 24_000 },
-  browserEvidence: {
-    elements: 40,
-    elementChars: 100,
-    titleChars: 200,
-    textChars: 3_500,
-    dialogs: 3,
-    dialogChars: 400,
-  },
-  askPage: {
-    textChars: 60_000,
-    sections: 240,
-    sectionChars: 1_600,
-    serializedSectionChars: 30_000,
-    headings: 80,
-    navigation: 12,
-    tables: 30,
-    rows: 80,
-    columns: 30,
-    forms: 30,
-    fields: 40,
-    fieldChars: 180,
-    alerts: 20,
-    controls: 100,
-  },
-  browserTask: { messages: 12, textChars: 2_000, latestMessageChars: 4_000 },
-  pageSnapshot: { visibleTextChars: 80_000, pageContentChars: 100_000 },
-  imageDocument: { textChars: 24_000 },
-  planner: {
-    openTabs: 20,
-    savedApps: 20,
-    savedWorkflows: 40,
-    workflowCommandChars: 1_000,
-    apiConnections: 20,
-    mcpConnections: 10,
-    toolsPerConnection: 80,
-    conversationMessages: 20,
-  },
-  meetingTranscriptChars: 180_000,
-  jobSearch: { messages: 12, messageChars: 3_000, totalChars: 12_000 },
+  ...CONTEXT_CEILINGS,
+  planner: PLANNER_CEILINGS,
+  meetingTranscriptChars: LONGEST_TRANSCRIPT,
+  jobSearch: JOB_SEARCH_CEILINGS,
 };
 
 export const providerEvidence = {
-  maximumBytes: 64_000,
-  pageBytes: 20_000,
-  inlineReadBytes: 24_000,
-  inlinePrerequisiteBytes: 4_000,
-  inlineResultBytes: 12_000,
-  previewMembers: 8,
-  previewValueBytes: 256,
-  descriptionKeys: 30,
-  readMembers: 100,
-  readChars: 2_000,
+  ...EVIDENCE_CEILINGS,
   priority: ['result', 'prerequisite'],
   recency: 'newest_first',
 };

@@ -229,7 +229,7 @@ export function diagnosticOrigin(page: PageView | string | undefined): string {
   return URL.parse(address ?? '')?.origin ?? 'unknown';
 }
 
-/** Whether the runtime is to be replaced. False, reporting nothing, for an end that was wanted. */
+/** Reports that the runtime has ended, and says whether it is to be replaced. Neither for an end that was wanted. */
 export function handleUnexpectedLocalRuntimeExit(exit: {
   readonly quitting: boolean;
   readonly code: number | null;

@@ -54,7 +54,7 @@ export interface UnsentTexts {
   keepFile(id: string, dataUrl: string): Promise<void>;
   /** Null when it isn't there: there was no room for it, or the application ended first. */
   readFile(id: string): Promise<string | null>;
-  /** Whether it has left any. */
+  /** Keeps what a window that has gone leaves for others. False when it leaves nothing. */
   windowClosed(window: ShellWindow): boolean;
   /** To be called when pages may have changed windows: what is written beside them goes along. */
   followPages(): void;

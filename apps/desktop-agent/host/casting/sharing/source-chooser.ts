@@ -36,7 +36,7 @@ export function createDisplaySourceChooser(parts: ChooserParts) {
     asked: { readonly origin: string; readonly window: ShellWindow; readonly signal: AbortSignal },
   ): Promise<DisplayCaptureAnswer> {
     record('enumerating_sources');
-    const load = () => listSources(tab, { withDesktop: !isScreenBlocked() }).then(withToldPreviews);
+    const load = () => listSources(tab, { withDesktop: !isScreenBlocked() }).then(withFailuresRecorded);
     const list = await load().catch(async (cause: unknown) => {
       record('source_enumeration_failed');
       if (isScreenBlocked()) await explainBlock(asked);
@@ -92,11 +92,8 @@ export function createDisplaySourceChooser(parts: ChooserParts) {
   };
 }
 
-/**
- * The sources to choose from. When their pictures can't be had, that is only recorded: whoever shares can choose
- * without one.
- */
-function withToldPreviews(list: SourceList): SourceList {
+/** The same sources, with a line in the log when their pictures can't be had. Whoever shares can choose without them. */
+function withFailuresRecorded(list: SourceList): SourceList {
   return {
     ...list,
     readDesktopPreviews: () =>

@@ -18,7 +18,7 @@ import {
 import { besideField, CARD_MARGIN, cookieToastBounds, overPage } from './card-place.ts';
 
 const VISIBLE_MS = 3_000;
-/** How long a card with buttons stays at least, so that there is time to decide. */
+/** A card with buttons stays for longer, so that there is time to decide. */
 const ACTION_VISIBLE_MS = 6_000;
 const FADE_MS = 200;
 /**
@@ -53,7 +53,7 @@ export interface CookieToastParts extends OverlayParts {
 }
 
 export interface CookieToast {
-  /** Whether the card is on screen. */
+  /** Shows a card about the page in front, in place of the last one. False when that can't be, or is no longer wanted. */
   show(window: ShellWindow, request: MethodArgument<'showCookieToast'>): Promise<boolean>;
   hide(window: ShellWindow, options?: { readonly immediate?: boolean }): void;
   /** Takes a card away when its page is no longer in front. */
@@ -79,7 +79,7 @@ export function createCookieToast(parts: CookieToastParts): CookieToast {
     if (!tab || !origin || parts.selectedIn(window) !== tab || !isWanted()) return false;
 
     const actions = cleanActions(offered);
-    const visibleMs = actions.length > 0 ? Math.max(VISIBLE_MS, ACTION_VISIBLE_MS) : VISIBLE_MS;
+    const visibleMs = actions.length > 0 ? ACTION_VISIBLE_MS : VISIBLE_MS;
     const before = cards.get(window);
     clearTimeout(before?.timer);
     const card: Card = { tab, origin, persistent, since: 0, remaining: visibleMs };

@@ -164,7 +164,7 @@ function messageWith(draft: Draft, isBeside: boolean): string {
 /** The person's own mail and calendar, unless they name another app: the one whose page is open is not meant. */
 const OF_OWN_ACCOUNT: readonly GuidedAction[] = ['send_email', 'send_email_batch', 'get_calendar_meetings'];
 
-/** Whether it is sure which service is meant. */
+/** How sure it is which service is meant, where that makes a difference. */
 function selectionOf(
   { action, service }: Step,
   { facts, plan, isQuestion }: Draft,
