@@ -21,9 +21,10 @@ export function recordedUrlStateMatches(currentUrl: string, recordedUrl = ''): b
 
 /**
  * Whether a page is another of the kind that was recorded, as the newest invoice is every day: all of the address is
- * the same but one part below the first.
+ * the same but one part. Directly below the site anything may stand, such as a sign-in, but for the page to which the
+ * pressed link leads.
  */
-export function isOfRecordedKind(currentUrl: string, recordedUrl = ''): boolean {
+export function isOfRecordedKind(currentUrl: string, recordedUrl = '', linkedUrl = ''): boolean {
   const [current, recorded] = [URL.parse(currentUrl), URL.parse(recordedUrl)];
   if (!current || !recorded || current.origin !== recorded.origin) return false;
   const partsOf = ({ pathname, hash, searchParams }: URL) => [
@@ -32,7 +33,8 @@ export function isOfRecordedKind(currentUrl: string, recordedUrl = ''): boolean 
   ];
   const [parts, wanted] = [partsOf(current), partsOf(recorded)];
   const different = parts.flatMap((part, place) => (part === wanted[place] ? [] : place));
-  return parts.length === wanted.length && different.every((place) => place > 1) && different.length < 2;
+  const isInPlace = currentUrl === linkedUrl || different.every((place) => place > 1);
+  return parts.length === wanted.length && isInPlace && different.length < 2;
 }
 
 /** The newest open page that is at the workflow's start, else the newest of its site. */

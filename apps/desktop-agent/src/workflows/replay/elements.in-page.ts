@@ -155,6 +155,16 @@ export function kindOf(element: Element): string {
     : element.localName;
 }
 
+/** The address to which a link leads; empty for anything else. */
+export const linkedFrom = (element: Element): string =>
+  element.closest<HTMLAnchorElement>('a[href]')?.href ?? '';
+
+/** Whether the site had the document that was asked for. An error has a page as well. */
+export function wasFound(): boolean {
+  const [loading] = performance.getEntriesByType('navigation') as PerformanceNavigationTiming[];
+  return !loading || loading.responseStatus < 400;
+}
+
 /** Whether a click on the element, or Enter in it, sends a form by POST. */
 export function postsForm(element: Element, byEnter: boolean): boolean {
   const control = element.closest<HTMLInputElement>('button, input');

@@ -1194,9 +1194,11 @@ test('a navigation that a click causes is watched, with whatever id it now has',
 
 test.each([
   ['the newest entry of a list is another one each day', '/invoices/473', '/invoices/471', true],
+  ['it may stand directly below the site, where its link leads', '/spring-is-here', '/my-first-post', true],
   ['a page of another kind is told to whoever judges the outcome', '/sorry/473', '/invoices/471', false],
 ])('%s', async (_what, opens, recorded, isThere) => {
-  const link = `<a href="${opens}" onclick="history.pushState(null, '', href); out.textContent = 'Done'; return false">View</a>`;
+  const href = isThere ? opens : '/invoices/473';
+  const link = `<a href="${href}" onclick="history.pushState(null, '', '${opens}'); out.textContent = 'Done'; return false">View</a>`;
   const url = tabs.site.origin + recorded;
   const { replay, ai } = await openReplay(link + OUT, [
     click('View', { role: 'link' }),

@@ -36,6 +36,8 @@ export interface ReplayedSteps {
   readonly adaptiveStepCount?: number;
   readonly traffic?: PageTraffic;
   readonly failure?: string;
+  /** Where the link leads that was pressed last. */
+  readonly linkedUrl?: string;
   /** The steps from the one that failed on, while nothing was done in their place. */
   readonly leftOut?: readonly RecordedStep[];
   /** The steps from the first that needs the user's approval on. */
@@ -173,12 +175,13 @@ function askVerifier(
     adaptiveStepCount = 0,
     traffic,
     failure,
+    linkedUrl,
     notDone = [],
   }: ReplayedSteps,
 ): Promise<AIReply<'verifyTaskEvidenceWithAI'>> {
   const recordedUrl = recordedFinalPageUrl(recording);
   const hasArrived =
-    recordedUrlStateMatches(url, recordedUrl) || (!failure && isOfRecordedKind(url, recordedUrl));
+    recordedUrlStateMatches(url, recordedUrl) || (!failure && isOfRecordedKind(url, recordedUrl, linkedUrl));
   const downloadedFiles = traffic?.downloads ?? [];
   const answer = [
     downloadedFiles.length > 0 && `Downloaded: ${downloadedFiles.join(', ')}`,

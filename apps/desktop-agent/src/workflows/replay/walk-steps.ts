@@ -24,7 +24,7 @@ import { stepName } from '../recording/recording-format.ts';
 import { isOfRecordedKind, recordedUrlStateMatches } from './addresses.ts';
 import { hasOwnFormat, inPresentText, TEXT_CHANGED, type Texts } from './changed-text.ts';
 import { OPTION_GONE } from './choose-option.ts';
-import { postsForm, showsSignInField } from './elements.in-page.ts';
+import { linkedFrom, postsForm, showsSignInField, wasFound } from './elements.in-page.ts';
 import { type Entered, noteEntered } from './entered.ts';
 import {
   belongsToRow,
@@ -73,6 +73,8 @@ export interface Walk {
   /** Why a step failed, for the user. */
   failure?: string;
   needsLogin?: true;
+  /** Where the link leads that was pressed last. */
+  linkedUrl?: string;
   /** The page has the control only for other entries. Whoever looked for another way would use one of those. */
   isForOthers?: boolean;
   /** Selectors of the editors whose text has not the format that it was recorded with. */
@@ -127,7 +129,7 @@ export async function walkRecordedSteps(stage: Stage, steps: readonly RecordedSt
     const end = rest.findIndex((one) => one.action !== 'goto' || one.tab !== tab);
     const run = end < 0 ? rest : rest.slice(0, end);
     observedThrough = index + run.length - 1;
-    return observeNavigation(stage, actedAt, run.at(-1) ?? step, rest[run.length]);
+    return observeNavigation(stage, { actedAt, ...walk }, run.at(-1) ?? step, rest[run.length]);
   }
 
   for (const step of steps) {
@@ -222,15 +224,20 @@ async function navigate(
 /** A navigation that an action caused is never made again: its address may hold an id of the recording's own run. */
 async function observeNavigation(
   { page, patience, traffic }: Stage,
-  actedAt: string,
+  { actedAt, linkedUrl }: { readonly actedAt: string } & Pick<Walk, 'linkedUrl'>,
   { url, tab }: RecordedStep,
   next?: RecordedStep,
 ) {
-  const isAtNewOne = () => !traffic.isLoading && page.url() !== actedAt && isOfRecordedKind(page.url(), url);
-  const isThere = () => recordedUrlStateMatches(page.url(), url) || isAtNewOne();
+  const isAtNewOne = async () =>
+    !traffic.isLoading &&
+    page.url() !== actedAt &&
+    isOfRecordedKind(page.url(), url, linkedUrl) &&
+    (await page.evaluate(wasFound).catch(() => false));
+  const isThere = async () => recordedUrlStateMatches(page.url(), url) || isAtNewOne();
   if (await poll(patience.navigation, 100, isThere)) return true;
-  if (traffic.isLoading) await poll(patience.slowSite, 100, () => isThere() || !traffic.isLoading);
-  if (isThere()) return true;
+  if (traffic.isLoading)
+    await poll(patience.slowSite, 100, async () => (await isThere()) || !traffic.isLoading);
+  if (await isThere()) return true;
   if (next && (next.tab !== tab || (await recordedElementLocator(page, next)))) return false;
   throw new Error(NAVIGATION_MISSING);
 }
@@ -239,8 +246,9 @@ async function act(
   stage: Stage,
   step: RecordedStep,
   remaining: readonly RecordedStep[],
-  { unformatted, entered, texts, ownInputs }: Walk,
+  walk: Walk,
 ): Promise<boolean> {
+  const { unformatted, entered, texts, ownInputs } = walk;
   let target = await resolveRecordedReplayStep(stage, step, remaining);
   if (stage.traffic.isAwaited) {
     // A form may stand there before its values do.
@@ -254,6 +262,7 @@ async function act(
   const before = stage.context.pages();
   stage.traffic.beginAction();
   const [next] = remaining;
+  if (next?.url) walk.linkedUrl = await target.evaluate(linkedFrom, null, { timeout: 1000 }).catch(() => '');
   // A list closes when the field that it belongs to is left.
   const choosesNext = isOneOf(next?.action, ['click', 'press']) && !goesOnWriting(next);
   const perform = async (present: RecordedStep) => {
