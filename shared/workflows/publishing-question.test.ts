@@ -5,7 +5,7 @@ import { publishingQuestion } from './publishing-question.ts';
 test('whoever publishes an automation sees the names that are in it, also those that they only chose', () => {
   const { reviewSections } = publishingQuestion({
     steps: [
-      { action: 'fill', label: 'Reason', value: 'Family visit' },
+      { action: 'fill', label: 'Reason', value: 'Family visit', pageUrl: 'about:srcdoc' },
       { action: 'click', role: 'option', label: 'Max Gold', pageUrl: 'https://a.test/people/7' },
       { action: 'click', label: 'Remind', scope: { role: 'row', label: 'Chen Wei chen@x.test' } },
       { action: 'click', label: 'Call', beside: { look: 'Call', words: 'Ada Stone', place: 0, among: 1 } },
@@ -14,4 +14,5 @@ test('whoever publishes an automation sees the names that are in it, also those 
   const told = JSON.stringify(reviewSections);
   for (const name of ['Family visit', 'Max Gold', 'chen@x.test', 'Ada Stone', '/people/7'])
     expect(told).toContain(name);
+  expect(told).not.toContain('about:');
 });

@@ -1,6 +1,7 @@
 // What the user is told before a recorded automation goes to others.
 import { BRAND_NAME } from '../brand-config.ts';
 import { maskMessage } from '../secrets/typed-secrets.ts';
+import { isWebUrl } from '../tabs/addresses.ts';
 import type { WorkflowRecording } from './recording.ts';
 
 /**
@@ -16,7 +17,8 @@ export function publishingQuestion({ startUrl, steps = [] }: Partial<WorkflowRec
     .flatMap((step) => [step, step.destination ?? {}])
     .flatMap(({ label, scope, beside }) => [label, scope?.label, beside?.words])
     .flatMap((text) => (text ? maskMessage(text) : []));
-  const pages = new Set(steps.flatMap(({ pageUrl }) => pageUrl ?? []));
+  // The frame of an editor has no address of the web, and none is published.
+  const pages = new Set(steps.flatMap(({ pageUrl = '' }) => (isWebUrl(pageUrl) ? pageUrl : [])));
   pages.delete(startUrl ?? '');
   return {
     detail: `${BRAND_NAME} replays it once more and then sends its steps to the ${BRAND_NAME} team. If they approve it, everyone can use it and read what is in it: the addresses of the pages, the names of the buttons and fields, and what you typed. Passwords and cookies are left out.`,

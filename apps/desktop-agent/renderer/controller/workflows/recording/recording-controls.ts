@@ -266,7 +266,7 @@ export function createRecordingControls(page: PageParts): TeachingOperations {
   }
 
   function announce(
-    { workflowName }: PendingRecording,
+    { workflowName, recording }: PendingRecording,
     replay: RecordedReplayResult & ReplayReply,
     operation: Operation,
   ): void {
@@ -275,9 +275,12 @@ export function createRecordingControls(page: PageParts): TeachingOperations {
     if (output?.isAlive() && isOnlyBegun(tabs.get(output.taskId)?.snapshot?.result))
       page.outputs.commitResult(output, replay.taskResult);
     else tell(operation, replay.taskResult.assistantMessage ?? replay.answer);
+    const mayAdd = recording.steps.some(({ action, role }) => action !== 'goto' && role !== 'link');
+    const repeated =
+      ' The test has repeated your steps, so what you added may be there twice: check it before you send anything.';
     tell(
       operation,
-      `Saved “${workflowName}” to Automations. You can run or manage it there. The test has repeated your steps, so what you added may be there twice: check it before you send anything.`,
+      `Saved “${workflowName}” to Automations. You can run or manage it there.${mayAdd ? repeated : ''}`,
       [VIEW_AUTOMATIONS],
     );
     const state = replay.completed ? 'Automation verified' : 'Partly verified';
