@@ -1,5 +1,5 @@
-// Holds the project to the rules of `import-rules.ts`, `name-rules.ts`, `method-rules.ts`, `spread-rules.ts` and
-// `kept-names.ts`.
+// Holds the project to the rules of `import-rules.ts`, `name-rules.ts`, `method-rules.ts`, `spread-rules.ts`,
+// `uncalled-rules.ts` and `kept-names.ts`.
 import { globSync, readFileSync } from 'node:fs';
 import { join, sep } from 'node:path';
 
@@ -11,6 +11,7 @@ import { findRenamedStores } from './kept-names.ts';
 import { findMethodFaults } from './method-rules.ts';
 import { findUnknownNames } from './name-rules.ts';
 import { findUnknownMembers } from './spread-rules.ts';
+import { findUncalled } from './uncalled-rules.ts';
 
 const root = join(import.meta.dirname, '..');
 const read = (file: string) => readFileSync(join(root, file), 'utf8');
@@ -33,6 +34,7 @@ const faults = [
   ...findUnknownNames(sources),
   ...findMethodFaults(sources, aliases),
   ...findRenamedStores(sources),
+  ...findUncalled(sources, read('ARCHITECTURE.md')),
   ...findUnknownMembers(join(root, 'tsconfig.json')),
   ...refusedSkills.map(({ id }) => `The skill "${id}" is not as skill-execution-contracts.json has it.`),
 ];

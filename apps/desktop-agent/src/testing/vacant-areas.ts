@@ -1,5 +1,5 @@
 import { createBrowserAutomation } from '../browser/browser-automation.ts';
-import { noTaskAnalytics } from '../hosted/analytics/task-analytics.ts';
+import type { TaskAnalytics } from '../hosted/analytics/task-analytics.ts';
 import type { GoogleApps } from '../integrations/contract.ts';
 import type { ConnectedProviders } from '../providers/connected-providers.ts';
 import type { AgentsAndSkills } from '../skills/contract.ts';
@@ -51,6 +51,7 @@ export const noAgentsAndSkills: AgentsAndSkills = Object.freeze({
   fetchMyWorkflowSubmissions: nothing,
   submitWorkflowForReview: async () => ({ submitted: false, reason: 'backend_not_configured' }),
 } satisfies AgentsAndSkills);
+
 /** Leaves plans and pages as they are. Whoever asks for a calendar or for mail needs the real one. */
 const noGoogleApps = {
   calendarService: {},
@@ -69,6 +70,21 @@ export const noConnectedProviders: ConnectedProviders = Object.freeze({
   bundledProviderConnectionsForSearch: () => [],
   lookupServiceAccessGuidance: nothing,
 } satisfies ConnectedProviders);
+
+const unknown = () => 'unknown';
+
+/** The analytics that tell nothing. */
+const noTaskAnalytics: TaskAnalytics = Object.freeze({
+  analyticsEntrySurface: unknown,
+  analyticsCapability: unknown,
+  analyticsTaskOutcome: unknown,
+  analyticsReasonCategory: unknown,
+  analyticsTaskTarget: () => ({}),
+  trackAgentTaskStarted: nothing,
+  trackAgentTaskFinished: nothing,
+  trackAgentTaskCompleted: nothing,
+  trackChatStarted: nothing,
+} satisfies TaskAnalytics);
 
 /** Areas that do nothing, for tests of a turn that has no business with them. */
 export const vacantAreas: TurnAreas = Object.freeze({

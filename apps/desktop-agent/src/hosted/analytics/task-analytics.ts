@@ -47,19 +47,3 @@ export interface TaskAnalytics {
   trackAgentTaskCompleted(event: TaskEndEvent): Promise<unknown>;
   trackChatStarted(event: TaskEvent): Promise<unknown>;
 }
-
-const unknown = () => 'unknown';
-const untold = async () => {};
-
-/** The analytics that tell nothing. */
-export const noTaskAnalytics: TaskAnalytics = Object.freeze({
-  analyticsEntrySurface: unknown,
-  analyticsCapability: unknown,
-  analyticsTaskOutcome: unknown,
-  analyticsReasonCategory: unknown,
-  analyticsTaskTarget: () => ({}),
-  trackAgentTaskStarted: untold,
-  trackAgentTaskFinished: untold,
-  trackAgentTaskCompleted: untold,
-  trackChatStarted: untold,
-} satisfies TaskAnalytics);
