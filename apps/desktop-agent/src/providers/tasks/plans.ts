@@ -20,18 +20,14 @@ import {
 } from './records.ts';
 import type { ProviderTaskTools } from './task-tools.ts';
 import { argumentsToSend, redactSensitiveFields, repeatsChange, tellingMask } from './tools/arguments.ts';
-import {
-  namesAnother,
-  namesOfIds,
-  recordsBefore,
-  withLeftOut,
-  withNamesOfIds,
-} from './tools/names-of-ids.ts';
+import { withLeftOut } from './tools/left-out.ts';
+import { namesAnother, namesOfIds, withNamesOfIds } from './tools/names-of-ids.ts';
 import {
   type CostPreview,
   normalizedProviderArguments,
   previewProviderQueryCost,
 } from './tools/query-cost.ts';
+import { recordsBefore } from './tools/records-before.ts';
 import {
   keptResult,
   outputOf,

@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest';
 
-import { namesAnother, namesOfIds, recordsBefore, withLeftOut, withNamesOfIds } from './names-of-ids.ts';
+import { withLeftOut } from './left-out.ts';
+import { namesAnother, namesOfIds, withNamesOfIds } from './names-of-ids.ts';
+import { recordsBefore } from './records-before.ts';
 
 test('an id with more digits than a number holds is named, and its record is known once it is gone', () => {
   const event = (id: string, more = '') => `{"id":${id},"title":"Lunch ${id.at(-1)}"${more}}`;
