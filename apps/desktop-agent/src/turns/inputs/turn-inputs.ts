@@ -24,7 +24,7 @@ import type { WaitingRun } from '../../workflows/contract.ts';
 import { INCOMPLETE_TASK } from '../approvals/proposal-file.ts';
 import { isSameTask } from '../approvals/proposals.ts';
 import { questionNumber, withDecidedProposals } from '../conversation/decided-proposals.ts';
-import { withDecidedRuns } from '../conversation/decided-runs.ts';
+import { type DecidedStep, withDecidedRuns } from '../conversation/decided-runs.ts';
 import { sanitizeConversationMessages } from '../conversation/sanitize-conversation.ts';
 import { secretsShown } from '../conversation/shown-proposals.ts';
 import { listWaitingTasks, type WaitingTask } from '../conversation/waiting-tasks.ts';
@@ -85,20 +85,10 @@ export async function readTurnInputs(
   turn: Turn,
   services: RuntimeServices,
 ): Promise<{ inputs: TurnInputs } | { refusal: AgentTurnResult }> {
-  const { request, signal, clock, privateSession } = turn;
-  const { chatDocuments, agentsAndSkills, productPolicy, proposals } = services;
-
-  let tooLong = '';
-  const chatAttachments = await chatDocuments.prepareChatAttachments(request.attachments).catch((error) => {
-    if (errorCode(error) === ATTACHMENT_TOO_LONG) tooLong = errorMessage(error);
-    return null;
-  });
-  if (!chatAttachments) {
-    const reason = 'attachment_unreadable';
-    const threadId = privateSession ? null : turn.threadId;
-    runtimeLog.warn('agent-turn:attachment-rejected', { threadId, reason });
-    return { refusal: unreadableAttachment(reason, tooLong) };
-  }
+  const { request, clock } = turn;
+  const prepared = await prepareAttachments(turn, services);
+  if ('refusal' in prepared) return prepared;
+  const { chatAttachments } = prepared;
   const known = await clock.time('Thread state', turn.thread.snapshot);
   const message = asTyped(request.message, known.typedMessages, turn.threadId);
   noteTypedSecrets(message, turn.threadId, lastExchange(turn, await secretsOnCards(turn, services)));
@@ -106,58 +96,24 @@ export async function readTurnInputs(
 
   const catalogs: LaunchCatalogs = {
     getCatalogWorkflow: services.savedWorkflows.getWorkflow,
-    resolveAgent: agentsAndSkills.resolveInstalledAgent,
+    resolveAgent: services.agentsAndSkills.resolveInstalledAgent,
   };
-  const personalAgent = await raceRequestCancellation(signal, async () => {
-    const { launchedId } = request;
-    const own = await choosePersonalAgent(request, agentsAndSkills.personalAgents);
-    return own ?? (launchedId ? resolveLaunchedAgent(launchedId, catalogs) : null);
-  }).catch((error) => {
-    if (errorCode(error) === PERSONAL_AGENT_GONE) return 'gone' as const;
-    throw error;
-  });
+  const personalAgent = await findAgent(turn, services, catalogs);
   if (personalAgent === 'gone') return { refusal: agentGone() };
   const typedMessages = withTyped(message, known.typedMessages, turn.threadId);
   if (typedMessages !== known.typedMessages) await turn.thread.commit({ typedMessages });
   const said = await saidBefore(turn, services);
-  const standings = await proposals.standings(turn.threadId);
-  const budget = () => requireFeatureContext(productPolicy, 'conversation');
-  const conversationMessages = withDecidedProposals(
-    sanitizeConversationMessages(request.messages && said, budget, (text) =>
-      asTyped(text, typedMessages, turn.threadId),
-    ),
-    withDecidedRuns(
-      said,
-      [...known.deeds.map(asDecided), ...standings],
-      await services.savedWorkflows.findRefusedSteps(runIdsIn(turn)),
-    ),
-    questionNumber(said),
-    () => budget().messages,
-  );
+  const standings = await services.proposals.standings(turn.threadId);
+  const conversationMessages = await conversationFor(turn, services, {
+    said,
+    typedMessages,
+    decided: [...known.deeds.map(asDecided), ...standings],
+  });
   if (chatAttachments.length > 0) await keepAttachments(turn, chatAttachments, services);
 
   const page = readActivePage(request);
-  const takeUp = async (task: PendingTask) =>
-    proposals.takeUpDraft(turn.threadId, task, await services.googleApps.takeUpInvitation(task));
-  const waiting =
-    known.pendingTask && !isToldAnew(known.pendingTask, message) ? await takeUp(known.pendingTask) : null;
-  if (waiting !== known.pendingTask)
-    await commitThread(turn.thread, { pendingTask: waiting }, turn, services);
-  const proposed = await proposals.proposedTasks(turn.threadId);
-  const allWaiting = await withAttachments(
-    listWaitingTasks(
-      signedInFor(turn, known, proposed) ?? waiting,
-      // What the person writes meanwhile must not make two of one.
-      await Promise.all(proposed.map((one) => (isSameTask(one, waiting) ? one : takeUp(one)))),
-      request.continuation ? [] : await findWaitingRuns(turn, services),
-      known.signIns.map(({ task }) => task),
-    ),
-    async (task) =>
-      (await proposals.proposedAttachments(turn.threadId, task)) ??
-      known.signIns.find((one) => isSameTask(one.task, task))?.attachments,
-    known.taskAttachments,
-  );
-  const task = readTask(turn, message, allWaiting.at(-1)?.task ?? null, page.activeBrowserUrl);
+  const waiting = await findWaiting(turn, services, known, message);
+  const task = readTask(turn, message, waiting.at(-1)?.task ?? null, page.activeBrowserUrl);
   const { pendingTask } = task;
   return {
     inputs: {
@@ -171,7 +127,7 @@ export async function readTurnInputs(
       chatAttachments,
       conversationAttachments: chatAttachments.length > 0 ? chatAttachments : known.attachments,
       threadState: { ...known, pendingTask },
-      waiting: pendingTask ? allWaiting : [],
+      waiting: pendingTask ? waiting : [],
       isStepUnconfirmed: isJustUnconfirmed(standings.at(-1)),
       screenContext: normalizedScreenContext(request.screenContext),
       responseMode: request.responseMode,
@@ -183,6 +139,93 @@ export async function readTurnInputs(
       preferredMusicService: request.preferredMusicService,
     },
   };
+}
+
+/** Reads the files of the message. */
+async function prepareAttachments(
+  { request, threadId, privateSession }: Turn,
+  { chatDocuments }: Pick<RuntimeServices, 'chatDocuments'>,
+): Promise<{ chatAttachments: PreparedChatAttachment[] } | { refusal: AgentTurnResult }> {
+  try {
+    return { chatAttachments: await chatDocuments.prepareChatAttachments(request.attachments) };
+  } catch (error) {
+    const reason = 'attachment_unreadable';
+    runtimeLog.warn('agent-turn:attachment-rejected', { threadId: privateSession ? null : threadId, reason });
+    const tooLong = errorCode(error) === ATTACHMENT_TOO_LONG ? errorMessage(error) : '';
+    return { refusal: unreadableAttachment(reason, tooLong) };
+  }
+}
+
+/** The agent that was chosen for the message, or whose conversation it is. */
+function findAgent(
+  { request, signal }: Turn,
+  { agentsAndSkills }: Pick<RuntimeServices, 'agentsAndSkills'>,
+  catalogs: LaunchCatalogs,
+): Promise<PersonalAgent | null | 'gone'> {
+  return raceRequestCancellation(signal, async () => {
+    const { launchedId } = request;
+    const own = await choosePersonalAgent(request, agentsAndSkills.personalAgents);
+    return own ?? (launchedId ? resolveLaunchedAgent(launchedId, catalogs) : null);
+  }).catch((error) => {
+    if (errorCode(error) === PERSONAL_AGENT_GONE) return 'gone' as const;
+    throw error;
+  });
+}
+
+/** The conversation as models are given it, with what became of the steps and automations that it speaks of. */
+async function conversationFor(
+  turn: Turn,
+  { productPolicy, savedWorkflows }: Pick<RuntimeServices, 'productPolicy' | 'savedWorkflows'>,
+  {
+    said,
+    typedMessages,
+    decided,
+  }: {
+    readonly said: readonly unknown[];
+    readonly typedMessages: ThreadState['typedMessages'];
+    readonly decided: readonly DecidedStep[];
+  },
+): Promise<readonly SaidMessage[]> {
+  const budget = () => requireFeatureContext(productPolicy, 'conversation');
+  return withDecidedProposals(
+    sanitizeConversationMessages(turn.request.messages && said, budget, (text) =>
+      asTyped(text, typedMessages, turn.threadId),
+    ),
+    withDecidedRuns(said, decided, await savedWorkflows.findRefusedSteps(runIdsIn(turn))),
+    questionNumber(said),
+    () => budget().messages,
+  );
+}
+
+/** All that waits in the conversation, with what the person has changed in it since. */
+async function findWaiting(
+  turn: Turn,
+  services: RuntimeServices,
+  known: ThreadState,
+  message: string,
+): Promise<WaitingTask[]> {
+  const { proposals, googleApps } = services;
+  const takeUp = async (task: PendingTask) =>
+    proposals.takeUpDraft(turn.threadId, task, await googleApps.takeUpInvitation(task));
+  const waiting =
+    known.pendingTask && !isToldAnew(known.pendingTask, message) ? await takeUp(known.pendingTask) : null;
+  if (waiting !== known.pendingTask) {
+    await commitThread(turn.thread, { pendingTask: waiting }, turn, services);
+  }
+  const proposed = await proposals.proposedTasks(turn.threadId);
+  return withAttachments(
+    listWaitingTasks(
+      signedInFor(turn, known, proposed) ?? waiting,
+      // What the person writes meanwhile must not make two of one.
+      await Promise.all(proposed.map((one) => (isSameTask(one, waiting) ? one : takeUp(one)))),
+      turn.request.continuation ? [] : await findWaitingRuns(turn, services),
+      known.signIns.map(({ task }) => task),
+    ),
+    async (task) =>
+      (await proposals.proposedAttachments(turn.threadId, task)) ??
+      known.signIns.find((one) => isSameTask(one.task, task))?.attachments,
+    known.taskAttachments,
+  );
 }
 
 /** What a turn goes on with after a sign-in, where something else was asked for since. */
