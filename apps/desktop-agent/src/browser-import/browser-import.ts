@@ -36,7 +36,7 @@ import { buildImportEntry, mergeImports, needsRankingRecovery, recoverRanking } 
 import type { SafariSource } from './safari-source.ts';
 
 type DetectedProfile = Omit<SourceProfile, 'path'> & {
-  /** Safari is read by the host, which alone knows where. */
+  /** Where the browser keeps the profile. Absent for Safari, which the host reads. */
   readonly path?: string;
   readonly accessRequired?: 'safari_folder' | null;
 };
@@ -85,7 +85,7 @@ export function createBrowserImport(parts: {
     pinnedApps: policy()?.onboarding?.pinnedApps ?? null,
   });
 
-  /** Ranks first what had to wait for a policy. */
+  /** The imports, once those are ranked that had to wait for a policy. */
   async function readImportEntries(): Promise<ImportEntry[]> {
     const stored = await entries.read();
     const ranking = policy()?.ranking;

@@ -92,7 +92,10 @@ export function openImportEntries(rootDir: string) {
         return [storedForm({ ...entry, bookmarks }), ...others].slice(0, MAX_IMPORT_SOURCES);
       }),
 
-    /** Looks at the file again, so that a newer import isn't lost. */
+    /**
+     * Replaces the imports for which `replacement` gives another one. It looks at the file again, so that a newer
+     * import isn't lost.
+     */
     replaceEach: (replacement: (entry: ImportEntry) => ImportEntry | undefined) =>
       change((stored) =>
         stored.map((item) => {

@@ -51,7 +51,7 @@ export function requireChatAttachmentPolicy(productPolicy: PolicyReader): ChatAt
   return limits;
 }
 
-/** Fails with the first thing that is wrong with one of the files, in words for the user. */
+/** Reads the files of a message. Fails with the first thing that is wrong with one of them, in words for the user. */
 export async function prepareChatAttachments(
   attachments: unknown,
   productPolicy: PolicyReader,

@@ -32,7 +32,7 @@ export interface ExecutionRegistry {
   progress(entry: ExecutionEntry): boolean;
   complete(entry: ExecutionEntry, outcome: ExecutionOutcome): boolean;
   fail(entry: ExecutionEntry, error: unknown): boolean;
-  /** The turn goes on running until its owner ends it. */
+  /** Tells a turn to stop. It goes on running until its owner ends it. */
   cancel(threadId: string, turnId?: string | null, reason?: unknown): boolean;
 }
 

@@ -100,7 +100,10 @@ export async function runExternalOperation<Result>(
   }
 }
 
-/** Writes of private windows leave no trace, and outside an execution there is nothing to compare them with. */
+/**
+ * The journal's record of a write. Private windows leave no trace, and outside an execution there is nothing to
+ * compare it with.
+ */
 function recordFor(
   scope: ExecutionScope | undefined,
   rootDir: string | undefined,
@@ -123,7 +126,7 @@ function createDeadline(controller: AbortController, timeoutMs: number, report: 
   let ended = false;
   let disarm = () => {};
 
-  /** Stops an adapter that has not noticed yet that the operation was aborted. */
+  /** Notes progress. It throws once the operation was aborted, for an adapter that has not noticed yet. */
   function renew() {
     if (ended) return;
     if (controller.signal.aborted) throw cancellationReason(controller.signal);

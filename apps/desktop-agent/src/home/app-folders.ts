@@ -97,7 +97,10 @@ export function createAppFolders(rootDir: string) {
         return { spaceId, appId, folderId };
       }),
 
-    /** The rows that it doesn't name follow in their former order. `ungroupAppId` leaves its folder. */
+    /**
+     * Puts the rows of a Space into another order. Those that `order` doesn't name follow as they were.
+     * `ungroupAppId` leaves its folder.
+     */
     async reorderAppFolderRows({
       order,
       ungroupAppId,

@@ -13,7 +13,10 @@ const PROBLEMS: Readonly<Record<HostedServicesProblem, string>> = {
   remote_configuration: 'remote configuration',
 };
 
-/** Asks for nothing by itself: the account can wait until the user sees the application. */
+/**
+ * Makes the way to the hosted service. It asks for nothing by itself: the account can wait until the user sees the
+ * application.
+ */
 export async function createHostedServices({
   baseRootDir,
   credentials,

@@ -28,7 +28,10 @@ const STORE = {
   }),
 };
 
-/** Calls at the same time get the same answer: updates of one file follow each other. */
+/**
+ * Reads which installation this is; the first start makes it one. Calls at the same time get the same answer, as
+ * updates of one file follow each other.
+ */
 export async function getOrCreateLocalInstallation(baseRootDir: string): Promise<LocalInstallation> {
   const root = resolve(baseRootDir);
   const file = join(root, 'data', 'local-installation.json');

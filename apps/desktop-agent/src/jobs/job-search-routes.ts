@@ -31,7 +31,7 @@ export interface JobSearchRouteTools {
   readonly productPolicy: PolicyReader;
   readonly chat: JobSearchChat;
   readonly inspectForm: Documents['inspectForm'];
-  /** A profile gets the policy with its first access, and nothing here works without it. */
+  /** Asks for the product policy. A profile gets that with its first access, and nothing here works without it. */
   readonly requestPolicy: () => Promise<void>;
 }
 

@@ -22,7 +22,10 @@ import {
 } from './preferences.ts';
 
 interface WishesDocument {
-  /** The one in which the person spoke of them last stands at the end. Without a task they came from elsewhere. */
+  /**
+   * What was said in each conversation; the one in which the person spoke of it last stands at the end. Without a
+   * task it was said elsewhere.
+   */
   readonly conversations: readonly { readonly taskId: string | null; readonly inputs: JobSearchInputs }[];
 }
 

@@ -89,7 +89,7 @@ export interface ProviderToolClient {
     connection: ProviderConnection,
     options?: ProviderCallOptions,
   ): Promise<ProviderToolResult>;
-  /** Never repeated. A write whose reply was lost fails with `outcomeUnknown`. */
+  /** Calls a tool, once. A write whose reply was lost fails with `outcomeUnknown`. */
   callProviderTool(
     connection: ProviderConnection,
     tool: string,
@@ -166,7 +166,7 @@ export interface SiteMcpStore {
   /** The one that the service names, else the only one of the active site. */
   findTaskRoutableSiteMcp(service: string, options?: DiscoveryOptions): Promise<SiteMcpConnection | null>;
   saveSiteMcpConnection(connection: SiteMcpConnection): Promise<SiteMcpConnection>;
-  /** Changes nothing once the attempt that the caller knows is over. */
+  /** Changes a stored record, unless the attempt that the caller knows is over. */
   updateExistingSiteMcpConnection(
     captured: ProviderConnection,
     update: Partial<SiteMcpConnection>,
@@ -187,7 +187,7 @@ export interface SiteMcpConnections {
     transport?: string,
     name?: string,
   ): Promise<SiteMcpConnectionStatus>;
-  /** Never holds a sign-in link. */
+  /** How a connection stands, without any sign-in link. */
   status(origin: string, serverId: string): Promise<SiteMcpConnectionStatus>;
   authorizationFailed(
     origin: string,
@@ -201,7 +201,7 @@ export interface SiteMcpConnections {
 
 export interface GenericApiConnections {
   listGenericApiConnections(): Promise<GenericApiConnection[]>;
-  /** Its failures are fit to show. */
+  /** Saves an API that the user has described. Its failures are fit to show. */
   saveGenericApiConnection(input: unknown): Promise<GenericApiConnection>;
   deleteGenericApiConnection(id: string): Promise<void>;
   /** The only one that the service names or the page belongs to, with its key. */

@@ -36,7 +36,7 @@ const DRAFT_NAMES = { markdown: 'draft.md', html: 'draft.html', text: 'draft.txt
 const FORMATS = ['markdown', 'html', 'text'] as const;
 const LARGEST_BODY = 512 * 1024;
 
-/** Fails when there is no title, no text, or too much of either. */
+/** A document as it is saved. Fails when there is no title, no text, or too much of either. */
 export async function normalizeContentDocument(input: GivenDocument): Promise<ContentDocument> {
   const [{ default: Markdown }, { default: sanitize }] = await Promise.all([
     import('markdown-it'),

@@ -47,7 +47,7 @@ async function optimise(source: Buffer): Promise<Buffer> {
   return isSame ? smaller : source;
 }
 
-/** Fails unless the file consists of whole chunks and ends with its last one. */
+/** The chunks of a PNG. Fails unless the file consists of whole ones and ends with its last one. */
 function chunksOf(file: Buffer): Chunk[] {
   const chunks: Chunk[] = [];
   let at = SIGNATURE_LENGTH;

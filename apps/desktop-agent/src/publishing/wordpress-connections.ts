@@ -165,7 +165,7 @@ export function createWordpressConnections(
       return blog && !another ? open(blog.id) : null;
     },
 
-    /** Keeps nothing unless the blog lets its user edit posts. */
+    /** Connects a blog. Keeps nothing unless the blog lets its user edit posts. */
     async saveWordpressConnection(input: GivenConnection): Promise<WordpressConnection> {
       const descriptor: WordpressConnection = { ...wordpressConnection(input), id: randomUUID() };
       const credential = credentialFrom(input, descriptor);
@@ -196,7 +196,7 @@ const plainName = (name: string) =>
     .replace(/^https?:\/\/|\/+$/g, '');
 const secretOf = (id: string) => `wordpress:${id}`;
 
-/** Changes with the destination, never with its name or its password. */
+/** A digest of where a connection leads. It changes with the destination, never with its name or its password. */
 export function wordpressConnectionRevision({ id, apiBase, hosting }: WordpressConnection): string {
   return createHash('sha256').update(JSON.stringify({ id, apiBase, hosting })).digest('hex');
 }

@@ -139,7 +139,7 @@ async function meansTheSame(saved: unknown, sent: string): Promise<boolean> {
   return sameForm(sanitize, textOf(saved)) === sameForm(sanitize, sent);
 }
 
-/** Drops nothing: the text is only written in one way. */
+/** HTML in the one form in which it is compared. Nothing of it is dropped. */
 function sameForm(sanitize: typeof Sanitize, html: string): string {
   return sanitize(html, { allowedTags: false, allowedAttributes: false, allowVulnerableTags: true }).trim();
 }

@@ -16,7 +16,7 @@ import { sendText } from './static-files.ts';
 // starts the application would wait for that.
 const { createServer } = process.getBuiltinModule('node:http');
 
-/** The API itself is reached over the host's channel; only these need an address that a browser can open. */
+/** Routes with an address that a browser can open. The API itself is reached over the host's channel. */
 const PUBLIC_ROUTES = new Set([
   '/api/health',
   '/api/startup-status',

@@ -39,7 +39,7 @@ export function createProfileLifecycle(
 
   return Object.freeze({ startup, routes: () => profile!.routes, stop: () => profile?.stop() });
 
-  /** What can wait until the user sees the application. */
+  /** Begins what can wait until the user sees the application. */
   function servePerson() {
     if (!rendererReady || !profile) return;
     const { hostedServices, proposals } = profile.services;

@@ -59,7 +59,7 @@ export function sendFailure(reply: RouteReply, thrown: unknown): void {
   sendJson(reply, status, body);
 }
 
-/** The user was asked for access to the protected storage and said no: nothing broke. */
+/** The answer when the user was asked for access to the protected storage and said no: nothing broke. */
 function declined({ code, message }: Failure): Answer {
   return [409, { ok: false, code: String(code), error: message }];
 }

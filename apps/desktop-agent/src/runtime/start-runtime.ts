@@ -21,7 +21,10 @@ import { readSettings } from './settings.ts';
 import { installShutdown } from './shutdown.ts';
 import type { RuntimeStartup } from './startup.ts';
 
-/** Listens before the profile is open, so that the host and the UI can watch the start and ask for another try. */
+/**
+ * Starts the runtime. It listens before the profile is open, so that the host and the UI can watch the start and ask
+ * for another try.
+ */
 export async function startRuntime(createLauncher: CreateBrowserLauncher): Promise<void> {
   loadEnvironmentFile();
   process.on('unhandledRejection', rethrowUnlessHarmless);
@@ -66,7 +69,7 @@ function reportStage({ embedded, host }: ProcessServices, stage: RuntimeStartupS
   if (embedded) host.send({ type: 'orvan-runtime:startup-stage', stage });
 }
 
-/** What the environment already holds stands. */
+/** Adds what the environment file sets. What the environment already holds stands. */
 function loadEnvironmentFile(): void {
   try {
     process.loadEnvFile(process.env[ENVIRONMENT_FILE_VARIABLE] || '.env');

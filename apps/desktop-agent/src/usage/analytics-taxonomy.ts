@@ -25,7 +25,10 @@ export type AnalyticsTaxonomyReader = Pick<
   | 'analyticsTaskTarget'
 >;
 
-/** Reads the policy at each call, for it may have changed. */
+/**
+ * Names what happens in the words of the policy's vocabulary. The policy is read at each call, for it may have
+ * changed.
+ */
 export function createAnalyticsTaxonomy(policy: () => DesktopProductPolicy | null): AnalyticsTaxonomyReader {
   const section = () => policy()?.analyticsTaxonomy;
   const ownEntry = <Value>(entries: Readonly<Record<string, Value>> | undefined, key: string) =>

@@ -137,7 +137,7 @@ export function createTaskUsageTracker(options: TaskUsageOptions) {
     return { month, count: state.months[month]?.[what] ?? 0 };
   }
 
-  /** Fails unless the service has taken all that it was sent. */
+  /** Tells the service of some sums. Fails unless it has taken all that it was sent. */
   async function tell(path: string, body: JsonRecord, sent: number, failure: string): Promise<void> {
     const response = await ask(brokerServiceBaseUrl(env) + path, {
       method: 'POST',

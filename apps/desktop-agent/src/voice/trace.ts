@@ -7,7 +7,10 @@ export type Trace = (event: string, details?: object) => void;
 
 const LONGEST_ID = 96;
 
-/** Calls that belong to no session leave no trace. Details are counts and flags, never what was said. */
+/**
+ * What writes the steps of a call's session. Calls that belong to none leave no trace. Details are counts and flags,
+ * never what was said.
+ */
 export function traceOf({ headers }: Pick<RouteRequest, 'headers'>): Trace {
   const traceId = headers[AUTO_BROWSE_TRACE_HEADER]?.slice(0, LONGEST_ID);
   if (!traceId) return () => {};

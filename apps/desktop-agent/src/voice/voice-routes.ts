@@ -73,7 +73,7 @@ export function createVoiceRoutes(ground: Ground, meetingNotes: () => MeetingNot
     },
   });
 
-  /** The whole meeting is paid for at once, under the id of its note. */
+  /** Has a piece of a meeting written down. The whole meeting is paid for at once, under the id of its note. */
   async function transcribeMeeting(id: string, transcribe: () => Promise<string>): Promise<string> {
     const note = await meetingNotes().findMeetingNote(id);
     const isRecording =

@@ -56,7 +56,10 @@ function compare(before: readonly string[], after: readonly string[]): Line[] {
   return lines;
 }
 
-/** Keeps the longest sequence of lines that both have. */
+/**
+ * Marks the lines between what is the same at both ends. The longest sequence of lines that both have counts as
+ * unchanged.
+ */
 function compareMiddle(before: readonly string[], after: readonly string[]): [Line['mark'], string][] {
   const [rows, columns] = [before.length, after.length];
   const marked = (mark: Line['mark'], texts: readonly string[]) =>

@@ -31,7 +31,7 @@ export interface CandidateStepTools {
 const INPUT_TIMEOUT_MS = 8000;
 
 export function createCandidateSteps({ rootDir, policy, extract, inspectForm }: CandidateStepTools) {
-  /** Writes only what the résumé's own text proves. */
+  /** Fills in a field with what the résumé says of the person: only what its own text proves. */
   const fillCandidateField: RunPlanStep = async (step, { page, signal }) => {
     const { field = '' } = step;
     const saved = await savedResume(step.resumeId);

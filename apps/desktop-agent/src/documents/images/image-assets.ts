@@ -12,7 +12,7 @@ import { sendJson } from '../../runtime/send-json.ts';
 import { writePrivateFile } from '../library/store-file.ts';
 
 export interface ImageAssets {
-  /** A picture of a private session is never written: it stays in memory, among the newest few. */
+  /** Keeps a picture. One of a private session is never written: it stays in memory, among the newest few. */
   saveGeneratedImageAsset(bytes: Buffer): Promise<{ readonly assetId: string }>;
   readGeneratedImageAsset(assetId: string): Promise<{ bytes: Buffer; mimeType: 'image/png' } | null>;
 }

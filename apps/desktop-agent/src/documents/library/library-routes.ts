@@ -25,7 +25,10 @@ export function createDocumentLibraryRouteHandler({
 }: {
   readonly rootDir: string;
   readonly productPolicy: ResumePolicy;
-  /** A résumé needs the policy's limits, and no document is offered to a form without hosted access. */
+  /**
+   * Asks for the product policy: a résumé needs its limits, and no document is offered to a form without hosted
+   * access.
+   */
   readonly requestPolicy: () => Promise<void>;
   readonly inspectForm: InspectForm;
 }): RouteHandler {

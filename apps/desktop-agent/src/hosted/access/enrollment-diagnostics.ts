@@ -13,9 +13,9 @@ import type { EnvironmentVariables } from '#shared/processes/environment.ts';
 import { runtimeLog } from '../../runtime/runtime-log.ts';
 
 export interface EnrollmentDiagnostics {
-  /** Null unless the release asks for such reports. A failure is reported once. */
+  /** Writes a report of a failure, once. Null unless the release asks for such reports. */
   recordEnrollmentDebug(failure: unknown, context?: EnrollmentDebugContext): Promise<EnrollmentDebug | null>;
-  /** The later ones often only follow from it. */
+  /** The report of the first failure: later ones often only follow from it. */
   firstEnrollmentDebug(): EnrollmentDebug | null;
 }
 

@@ -40,8 +40,8 @@ export async function requestMissingPolicy(
 }
 
 /**
- * Runs once, whatever comes of it: the task may have acted on the world before the service refused it, so it is
- * never begun again.
+ * Runs work that needs access. Once, whatever comes of it: the task may have acted on the world before the service
+ * refused it, so it is never begun again.
  */
 export async function runHostedCapabilityWithAccessRecovery<Result>(
   run: () => Promise<Result>,

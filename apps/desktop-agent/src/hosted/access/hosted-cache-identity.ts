@@ -3,12 +3,14 @@ import { digest } from '../digest.ts';
 import type { LocalIdentity } from '../session/local-identity.ts';
 
 export interface HostedCacheIdentity {
-  /** What is kept under another binding belongs to another account, device or service. Null without access. */
+  /**
+   * Names the account, the device and the service. What is kept under another one is for others. Null without access.
+   */
   readonly binding: string | null;
   readonly headers: Readonly<Record<string, string>>;
 }
 
-/** Keeps what the service told one account from ever being used for another. */
+/** Finds out on whose behalf a service is asked, so that what it told one account is never used for another. */
 export async function resolveHostedCacheIdentity(
   { getLocalIdentityHeaders }: Pick<LocalIdentity, 'getLocalIdentityHeaders'>,
   endpoint: string,

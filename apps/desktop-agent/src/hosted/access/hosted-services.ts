@@ -108,7 +108,7 @@ export async function initializeHostedServices({
     }
   }
 
-  /** An earlier policy serves as well. */
+  /** Sees to it that there is a policy. An earlier one serves as well. */
   async function prepareConfiguration(): Promise<void> {
     await refreshConfig({ reuseFresh: true }).catch((error) => onError('remote_configuration', error));
     if (!policyReady()) throw hostedAccessError('PRODUCT_POLICY_UNAVAILABLE');

@@ -17,7 +17,7 @@ export interface CachedConfiguration {
 }
 
 export interface ConfigurationCache {
-  /** Nothing is cached for anyone but those to whom it was given. */
+  /** What is cached for this binding. Nothing is for anyone but those to whom it was given. */
   read(binding: string | null): Promise<CachedConfiguration>;
   write(record: CachedConfiguration): Promise<void>;
   clear(binding: string): Promise<void>;

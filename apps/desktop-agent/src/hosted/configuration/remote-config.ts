@@ -20,7 +20,10 @@ export interface RemoteConfig {
     /** Leaves it to the caller when the first refresh is due. */
     readonly deferRefresh?: boolean;
   }): Promise<RemoteConfigStatus>;
-  /** What fails is told by the status, and what was in force stays. The next refresh comes by itself. */
+  /**
+   * Asks the service for its configuration. What fails is told by the status, and what was in force stays. The next
+   * refresh comes by itself.
+   */
   refreshRemoteDesktopConfig(options?: {
     /** Asks the service only when what is cached is no longer fresh. */
     readonly reuseFresh?: boolean;

@@ -21,7 +21,7 @@ export interface ProductPolicy {
   getDesktopProductPolicy(): DesktopProductPolicy | null;
   getDesktopProductPolicySnapshot(): PolicySnapshot<DesktopProductPolicy>;
   featureProductPolicySnapshot<Kind extends Section>(kind: Kind): SectionSnapshot<Kind>;
-  /** For features that cannot work without their section: its absence is answered with 503. */
+  /** A section of the policy, for features that cannot work without it: its absence is answered with 503. */
   requireFeatureProductPolicy<Kind extends Section>(kind: Kind): NonNullable<DesktopProductPolicy[Kind]>;
 }
 

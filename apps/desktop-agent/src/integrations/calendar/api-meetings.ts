@@ -27,7 +27,10 @@ import {
 } from './zoned-time.ts';
 
 export interface CalendarApi {
-  /** Inputs: `dayOffset`, `scope`, `timeZone`. Without a grant it begins a sign-in. */
+  /**
+   * Reads a day's meetings with the grant. Inputs: `dayOffset`, `scope`, `timeZone`. Without a grant it begins a
+   * sign-in.
+   */
   getGoogleCalendarMeetingsWithApi(
     inputs: TaskInputs,
     options?: { readonly preferMcp?: boolean; readonly now?: number },

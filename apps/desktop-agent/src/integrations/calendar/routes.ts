@@ -24,7 +24,7 @@ export interface CalendarRouteTools
   readonly service: CalendarService;
   readonly page: CalendarPage;
   readonly connections: BrowserConnections;
-  /** In the background. */
+  /** Notes in the background that the user has signed in. */
   readonly signedIn: () => void;
 }
 
@@ -40,7 +40,7 @@ export function createCalendarRoutes(tools: CalendarRouteTools): RouteHandler {
       sendJson(reply, 200, { ok: true, ...inBrowser, api });
     },
 
-    /** The window that asked opens the address, in a tab of the user's. */
+    /** Begins a sign-in. The window that asked opens its address, in a tab of the user's. */
     async 'POST /api/connections/calendar/start'(_request, reply) {
       // Meetings are not read without it. It is there when the sign-in is done, which need not wait.
       void requestMissingPolicy(hostedServices, productPolicy);

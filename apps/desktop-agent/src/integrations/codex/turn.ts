@@ -177,7 +177,10 @@ async function* linesOf(output: Readable): AsyncGenerator<string> {
   if (rest) yield rest;
 }
 
-/** The user's own tool servers run outside the sandbox, and can only be switched off by name. Null when unknown. */
+/**
+ * The names of the user's own tool servers. They run outside the sandbox, and can only be switched off by name. Null
+ * when unknown.
+ */
 async function toolServerNames(cwd: string, signal: AbortSignal): Promise<string[] | null> {
   const options = { cwd, env: codexEnvironment(), signal, timeout: 30_000, windowsHide: true };
   const args = ['-c', 'features.plugins=false', 'mcp', 'list', '--json'];

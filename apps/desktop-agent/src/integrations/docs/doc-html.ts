@@ -29,7 +29,7 @@ markdown.renderer.rules.softbreak = () => '<br>';
 
 export const imagePlaceholder = (index: number) => `orvan-image:${index}`;
 
-/** What is outside the basic elements is dropped; its text stays. */
+/** HTML with nothing but a document's basic elements. Of any other its text stays. */
 export function sanitizeGoogleDocHtml(value: unknown): string {
   const cell: sanitize.Transformer = (tagName, given) => ({ tagName, attribs: cellSpans(given) });
   return sanitize(textOf(value).trim(), {

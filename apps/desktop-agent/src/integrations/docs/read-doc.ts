@@ -108,7 +108,7 @@ async function openDocumentNamed(name: string, pages: readonly Page[]): Promise<
   return { ...documentRefusal('google_doc_required'), message };
 }
 
-/** A tab's title ends with the name of the application, whatever the language. */
+/** The document's name in the title of its tab. That ends with the name of the application, whatever the language. */
 async function titleOf(page: Page): Promise<string> {
   const title = await page.title().catch(() => '');
   return title.replace(/\s+[-–]\s+[^-–]*google[^-–]*$/i, '').trim();
@@ -178,7 +178,7 @@ export async function readGoogleDocContent(page: Page, rootDir: string): Promise
   return read(output, rich.text, output, message);
 }
 
-/** Fails as a whole: a document is never passed on with some of its pictures. */
+/** Reads a document's pictures. Fails as a whole: a document is never passed on with some of its pictures. */
 async function readGoogleDocImages(page: Page, { body, images }: RichExport, rootDir: string) {
   if (images.length > MOST_IMAGES) throw new Error(`A document may place at most ${MOST_IMAGES} images.`);
   const stored = new Map<string, ContentImageAsset>();

@@ -46,11 +46,11 @@ export interface GoogleAccount {
   googleWorkspaceApisDisabled(): boolean;
   /** Null also when it cannot be read. */
   readGrant(): Promise<GoogleGrant | null>;
-  /** Whose it is. */
+  /** The address of the connected account. */
   connectedEmail(): Promise<string | null>;
   googleCalendarApiStatus(): Promise<GoogleStatus>;
 
-  /** Takes the place of a sign-in that is under way. */
+  /** Begins a sign-in, in place of one that is under way. */
   startGoogleCalendarAuthorization(permissions?: unknown): Promise<GoogleAuthorizationStart>;
   /** Gives the sign-in that waits for the same permissions already, for whoever asks again and again. */
   continueGoogleAuthorization(permissions: readonly GooglePermission[]): Promise<GoogleAuthorizationStart>;
@@ -62,7 +62,7 @@ export interface GoogleAccount {
   disconnectGoogleWorkspaceConnection(): Promise<{ ok: true; connected: false; revokeUrl: string }>;
   revokeGoogleWorkspaceConnection(): Promise<{ ok: true; connected: false; revoked: true } | GoogleRefusal>;
 
-  /** Refreshes at most once. An outage of Google's is thrown. */
+  /** A token for what is needed. It is refreshed at most once. An outage of Google's is thrown. */
   googleWorkspaceAccessToken(need: AccessNeed): Promise<Access>;
   /** A request with the grant's token. After a 401 it is sent once more, with a new one. */
   request(need: AccessNeed, address: string, request?: GoogleRequest): Promise<GoogleReply | AccessFailure>;
@@ -118,9 +118,9 @@ export interface GoogleAccountOptions {
   readonly serverOrigin: string;
   readonly env: EnvironmentVariables;
   readonly credentials: Pick<Credentials, `${'get' | 'save' | 'delete'}GoogleWorkspaceOAuthCredential`>;
-  /** What was read with the earlier grant may be another account's. */
+  /** Told of a new grant: what was read with the earlier one may be another account's. */
   readonly onGrantChanged: () => Promise<void>;
-  /** Whatever shows the account as connected is wrong from now on. */
+  /** Told when Google refuses the grant: whatever shows the account as connected is wrong from now on. */
   readonly onGrantRefused: () => void;
 }
 

@@ -51,7 +51,10 @@ export function googleCalendarOAuthConfig(env: EnvironmentVariables, rootDir: st
   return { ...client, configured, mode, betaEnabled };
 }
 
-/** Read from the host's file at every use: what a page reports is not believed, and a change counts at once. */
+/**
+ * Whether the person has beta features switched on. That is read from the host's file at every use: what a page
+ * reports is not believed, and a change counts at once.
+ */
 function googleWorkspaceBetaEnabled(rootDir: string): boolean {
   try {
     const { version, values } = JSON.parse(

@@ -35,7 +35,7 @@ export function authorizationAddress(request: AuthorizationRequest, loginHint?: 
   return `${GOOGLE.authorization}?${query}`;
 }
 
-/** Fails unless Google gives a token and vouches for the account. */
+/** Exchanges the code of a sign-in for a grant. Fails unless Google gives a token and vouches for the account. */
 export async function exchangeCode(request: AuthorizationRequest, code: string): Promise<GoogleGrant> {
   const { config, redirectUri, verifier, scope } = request;
   const reply = await askForTokens(config, {

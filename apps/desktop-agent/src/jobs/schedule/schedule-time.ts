@@ -14,7 +14,7 @@ interface Timing {
 const MINUTE = 60_000;
 const HOUR = 60 * MINUTE;
 const DAY = 24 * HOUR;
-/** A weekly time that the clocks skip comes a week later. */
+/** The longest time until a run: a weekly time that the clocks skip comes a week later. */
 const LONGEST_WAIT = 16 * DAY;
 
 /**

@@ -31,7 +31,10 @@ export interface JobResearchOutcome extends FailureFacts {
 const SOURCE = 'job sources';
 const MOST_SOURCES = 30;
 
-/** Asks once, because all sources share the candidate and the ranking. Never fails. */
+/**
+ * Has the hosted service look for jobs. It is asked once, because all sources share the candidate and the ranking.
+ * Never fails.
+ */
 export async function researchJobSources<Request>(
   research: (request: Request) => Promise<Reply>,
   request: Request,

@@ -116,7 +116,10 @@ function mayUseConnection(
   );
 }
 
-/** A service that was named decides alone: the account of the open page must not stand in for it. */
+/**
+ * The connection that a plan is for. A service that was named decides alone: the account of the open page must not
+ * stand in for it.
+ */
 function chosenConnection(service: string, context: ConnectedPlanContext): ConnectedApp | null {
   const { connections, message, activeConnection, providerSelection } = context;
   if (providerSelection?.confidence === 'exact') return selectedConnectedMcp(connections, providerSelection);

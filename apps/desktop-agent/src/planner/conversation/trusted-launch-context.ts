@@ -26,8 +26,8 @@ const AGENT_ID = /^orvanta\.[a-z0-9][a-z0-9._-]*$/;
 const AGENT_REVISION = /^[a-f0-9]{64}$/;
 
 /**
- * A page may name a workflow of the catalog to start with. What the turn then does is fixed here and worded by the
- * catalog, so that no page can put words in its place.
+ * The task of the catalog that a page starts a turn with. The page only names it. What the turn then does is fixed
+ * here and worded by the catalog, so that no page can put words in its place.
  */
 export async function resolveTrustedLaunchContext(
   value: unknown,

@@ -201,7 +201,7 @@ export const PUBLISHING_ACTIONS = [
   'publish_wordpress_document',
 ] as const satisfies readonly ActionId[];
 
-/** Steps that find their connection when they run. */
+/** The route of a skill whose step finds its connection when it runs. Null for any other. */
 function routeChosenByStep({ action, provider }: SkillManifest): SkillRouteResolution | null {
   if (isOneOf(action, PUBLISHING_ACTIONS)) {
     return {

@@ -6,7 +6,10 @@ import { policyUnavailable } from '../../hosted/policy/product-policy.ts';
 import type { InlineExecutionContext } from '../../turns/redaction/inline-secrets.ts';
 import { distinctPrefixes, httpsOrigin, isPathPrefix } from '../requests/providers.ts';
 
-/** Throws for an origin, a path or a way to send the secret that the user did not give. */
+/**
+ * Checks how the planner wants to reach an API that was typed into a message. Throws for an origin, a path or a way
+ * to send the secret that the user did not give.
+ */
 export function validateInlineApiConnectionPlan(
   plan: AIReply<'planInlineApiConnection'>,
   { credential, urls }: InlineExecutionContext,

@@ -73,7 +73,7 @@ interface SheetsWrite {
   readonly refusal: string;
 }
 
-/** The first whose path fits decides. */
+/** The writes of Google Sheets that a program may make. The first whose path fits decides. */
 const SHEETS_WRITES: readonly SheetsWrite[] = [
   {
     path: /\/values:batchUpdate$/,

@@ -40,7 +40,10 @@ const LARGEST_BODY_BYTES = 128 * 1024;
 /** The addresses of Jira's searches, which are posted, but only read. */
 const JIRA_READS = /^\/rest\/api\/3\/(search|search\/jql|expression\/eval)\/?$/;
 
-/** Throws, in words for the program's writer, for whatever would leave the provider's API. */
+/**
+ * The request of a program as it may be sent. Throws, in words for the program's writer, for whatever would leave the
+ * provider's API.
+ */
 export function normalizeProviderRequest(session: ProviderSession, given: unknown): ProviderRequest {
   if (!isRecord(given)) throw new Error('api.request requires an object.');
   const value = membersOf(given as unknown as Unread<ProgramRequest>);
@@ -106,7 +109,7 @@ function addressOf(
   return url;
 }
 
-/** Fails with the provider's `status`, which is 0 when it gave no answer. */
+/** Sends a request. Fails with the provider's `status`, which is 0 when it gave no answer. */
 export async function performProviderRequest(
   session: ProviderSession,
   request: ProviderRequest,

@@ -97,7 +97,10 @@ export async function runApprovedPlan(
   return partialProviderWriteFailure(run.session, record.attempted);
 }
 
-/** A result in place of the run says why Google gave no token. */
+/**
+ * Finds what a run needs: the definition, the credential and the limits. A result in its place says why Google gave
+ * no token.
+ */
 async function prepareRun(
   tools: ProgramTools,
   plan: DynamicApiPlan,
@@ -130,7 +133,10 @@ async function prepareRun(
   return { session, maxRequests, readOnlyBecause, oneClick: () => tools.google().gmail };
 }
 
-/** A definition that was supplied comes first: its secret must never go to a built-in provider of the same name. */
+/**
+ * The definition of a plan's provider. One that was supplied comes first: its secret must never go to a built-in
+ * provider of the same name.
+ */
 function definitionOf({ provider }: DynamicApiPlan, { providerDefinition }: SuppliedApi): ProviderDefinition {
   const definition = providerDefinition
     ? normalizeEphemeralProviderDefinition(providerDefinition)
@@ -140,7 +146,7 @@ function definitionOf({ provider }: DynamicApiPlan, { providerDefinition }: Supp
   return definition;
 }
 
-/** A program that made too many requests has failed, even when it caught that. */
+/** Runs a plan's program. One that made too many requests has failed, even when it caught that. */
 async function runProgram(
   { code, input }: DynamicApiPlan,
   onRequest: (value: unknown) => Promise<unknown>,

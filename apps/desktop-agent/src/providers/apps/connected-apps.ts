@@ -22,7 +22,7 @@ const REFUSED_BY_GOOGLE = {
 
 interface Entry {
   readonly record: ConnectedAppRecord;
-  /** What is only remembered has none. */
+  /** Removes the access. What is only remembered has none. */
   readonly remove?: () => Promise<SiteMcpConnectionStatus | undefined>;
 }
 
@@ -185,7 +185,7 @@ export function createConnectedApps(options: ConnectedAppsOptions) {
     };
   }
 
-  /** A grant that Google refuses is still there to be removed. */
+  /** The Google account as the page lists it. A grant that Google refuses is still there to be removed. */
   function workspaceEntry(
     { email }: JsonRecord,
     { configured, connected }: Awaited<ReturnType<GoogleProviderAccess['googleCalendarApiStatus']>>,
@@ -223,7 +223,7 @@ export function createConnectedApps(options: ConnectedAppsOptions) {
   return Object.freeze({
     list: async () => ({ ok: true, connections: (await gather()).map(({ record }) => record) }) as const,
 
-    /** The history says that access was removed only once its owner has said so. */
+    /** Removes an app's access. The history says so only once its owner has. */
     async disconnect(id: string) {
       const entry = await find(id);
       if (!entry?.remove) throw new Error('Connection not found');

@@ -247,7 +247,10 @@ function questionAsError(result: unknown): unknown {
   return { isError: true, content: [{ type: 'text', text }] };
 }
 
-/** Whether a server tells of a refusal in a result or in an error, whoever called hears its words. */
+/**
+ * A server's error as a result. Whether it tells of a refusal in the one or the other, whoever called hears its
+ * words.
+ */
 function errorAsResult(connection: ProviderConnection, error: unknown): JsonRecord {
   const { outcomeUnknown, cause } = mcpFailure(error);
   if (outcomeUnknown && isProtocolError(cause)) {

@@ -14,9 +14,9 @@ const PASSING_FAILURES = [429, 502, 503, 504] as const;
 const UNTOLD_VERSION = '2025-03-26';
 
 /**
- * Many servers are written by hand. They write null for a member that they leave out, a plain text for a list of texts,
- * or no id, and the protocol's client would take the whole reply, also that of a finished write, for none. Ids that it
- * would round come as their digits. `asked` is the id of the request.
+ * Mends a reply. Many servers are written by hand: they write null for a member that they leave out, a plain text for
+ * a list of texts, or no id, and the protocol's client would take the whole reply, also that of a finished write, for
+ * none. Ids that it would round come as their digits. `asked` is the id of the request.
  */
 export async function repairReplies(response: Response, asked: unknown): Promise<Response> {
   if (!response.body) return response;

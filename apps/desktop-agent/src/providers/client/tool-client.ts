@@ -78,7 +78,10 @@ export function createProviderToolClient(collaborators: ToolClientOptions): Prov
   const isWorkspace = (connection: ProviderConnection) => google().isGoogleWorkspaceMcpConnection(connection);
   const usesDriveAdapter = ({ id, remoteMcp }: ProviderConnection) => id === 'google_drive' && !remoteMcp;
 
-  /** What belongs to an attempt that was replaced or removed touches neither the server nor the record. */
+  /**
+   * Fails for a connection whose attempt was replaced or removed: what belongs to that touches neither the server nor
+   * the record.
+   */
   async function requireCurrentSiteConnection(connection: ProviderConnection): Promise<void> {
     if (connection.source !== 'user_connected_site') return;
     const stored = (await siteStore.siteMcpConnections())[connection.connectionId];

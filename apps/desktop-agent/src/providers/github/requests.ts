@@ -36,7 +36,9 @@ export function githubDeviceFetch(
   };
 }
 
-/** Uses the reply up. GitHub says 403 both to too many requests and to missing rights. */
+/**
+ * Why GitHub has refused a request. It says 403 both to too many requests and to missing rights. Uses the reply up.
+ */
 export async function githubHttpFailureReason(response: Response) {
   const { status, headers } = response;
   const message = await readMessage(response).catch(() => '');

@@ -94,7 +94,7 @@ export function createSiteMcpConnections(
     return domain === connectionDomain(origin) || domain === canonicalSiteHost(origin);
   }
 
-  /** What the user approved before is connected again, whatever discovery says today. */
+  /** Connects a server. One that the user approved before is connected again, whatever discovery says today. */
   async function start(origin: string, serverId: string): Promise<Status> {
     const earlier = await stored(serverId);
     if (earlier && isOnSite(earlier, origin)) return approve(earlier, earlier);
@@ -186,7 +186,7 @@ export function createSiteMcpConnections(
     return attempts.run(await store.saveSiteMcpConnection({ ...record, ...attempts.newApproval() }), true);
   }
 
-  /** Polls must stay cheap: the server is asked only where its answer can have changed. */
+  /** How a connection stands. Polls must stay cheap: the server is asked only where its answer can have changed. */
   async function checkStatus(record: SiteMcpConnection): Promise<Status> {
     const { state, verifiedAt } = record;
     const isFresh = state === 'connected' && now() - (verifiedAt ?? 0) < FRESH_MS;
@@ -206,7 +206,7 @@ export function createSiteMcpConnections(
     );
   }
 
-  /** The page that failed proves nothing: the server says whether there is access. */
+  /** Notes that the page of a sign-in has failed. That proves nothing: the server says whether there is access. */
   async function noteFailedPage(
     record: SiteMcpConnection,
     attemptId: string | null | undefined,

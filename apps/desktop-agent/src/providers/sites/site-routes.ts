@@ -41,7 +41,7 @@ export function createDomainMcpRouteHandler({
   readonly oauthClientSetup: McpOAuthClientSetup;
   readonly ai: Pick<HostedAI, 'answerFromEvidenceCache'>;
   readonly credentials: Pick<Credentials, 'requestSecureStorageAccess'>;
-  /** A new profile has no account yet, and so knows no provider. */
+  /** Asks for the product policy. A new profile has no account yet, and so knows no provider. */
   readonly requestMissingPolicy: () => Promise<void>;
 }): RouteHandler {
   async function discover(origin: string, refresh: boolean) {

@@ -204,7 +204,10 @@ export async function apiProgramTurn(
   return execution && providerExecutionTurn(provider, turn, { ...execution, route: 'api', command: message });
 }
 
-/** A message may change a part of what waits for approval, and the program is written anew. */
+/**
+ * The conversation with the call that waits for approval: a message may change a part of it, and the program is
+ * written anew.
+ */
 function withProposal({ conversationMessages = [], proposedCall }: ProviderTurn): readonly SaidMessage[] {
   if (!proposedCall) return conversationMessages;
   const text = withShown(`${TOLD_AS_WAITING}.`, proposedCall.arguments);

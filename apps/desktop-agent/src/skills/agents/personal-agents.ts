@@ -302,7 +302,7 @@ function newAgent(id: string, source: SavedAgent['source']): SavedAgent {
   };
 }
 
-/** The service tells of all agents at once. */
+/** A submission with the id of its agent: the service tells of all at once. */
 type ToldSubmission = AgentSubmission & { readonly localAgentId: string };
 
 function submissionOf(told: UnreadMembers<AgentSubmission>): AgentSubmission {

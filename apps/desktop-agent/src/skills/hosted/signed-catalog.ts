@@ -55,7 +55,7 @@ interface Dated {
 interface CatalogType<Catalog> {
   readonly path: string;
   readonly cacheFile: string;
-  /** Contracts are slow to load, so none is loaded before there is a catalog to check. */
+  /** The rules of the catalog. They are slow to load, so none are before there is a catalog to check. */
   contract(): Promise<
     readonly [validate: (value: unknown) => Catalog, canonical: (value: unknown) => string]
   >;
@@ -157,7 +157,7 @@ function createCatalogLoader<Catalog extends Dated>(tools: CatalogTools, type: C
     return { broker, endpoint, ...identity };
   }
 
-  /** Loads under one identity never get in each other's way. */
+  /** Fails once another account has asked since. Loads under one identity never get in each other's way. */
   function requireLatest({ binding }: Session): void {
     if (latest.binding !== binding) throw new Error('Catalog request was superseded by a newer session.');
   }

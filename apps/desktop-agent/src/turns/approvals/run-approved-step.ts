@@ -21,7 +21,10 @@ import type { ApprovedStep, ProposedStep } from './proposed-step.ts';
 
 const ASKED_AGAIN = 'This is no longer exactly what you approved, so it has not been done yet.';
 
-/** The user has decided; a page that somebody else holds for so long is not theirs to wait for. */
+/**
+ * How long to wait for the page. The user has decided: one that somebody else holds for longer is not theirs to wait
+ * for.
+ */
 const PAGE_WAIT_MS = 15_000;
 
 /** As `OnStepDone`. A press on a page was only sent by then: whether it did anything is not confirmed. */

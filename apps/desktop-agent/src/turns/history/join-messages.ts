@@ -76,7 +76,10 @@ function joinExchange(known: Messages, other: Messages): Messages {
   return [...joined, ...left];
 }
 
-/** A step that was approved after something else had been asked begins its outcome with the question that it belongs to. */
+/**
+ * Whether an answer tells of a step that was approved after something else had been asked. It begins with the
+ * question that the step belongs to.
+ */
 const isLateOutcome = ({ role, text }: ConversationMessage) =>
   role === 'assistant' && textOf(text).startsWith('> ');
 

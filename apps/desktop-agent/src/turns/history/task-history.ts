@@ -17,7 +17,7 @@ import { taskKind } from './task-kind.ts';
 
 /** The conversations of a profile, a file for each. */
 export interface TaskHistory {
-  /** Answers the entry as it is stored now, which may be a newer one. */
+  /** Saves a conversation. Gives the entry as it is stored now, which may be a newer one. */
   saveTaskHistory(
     entry: TaskHistoryEntry,
     options?: Pick<HistoryWriter, 'preserveExecution'>,

@@ -23,7 +23,7 @@ export function permissionScopeForPlan(plan: unknown): string {
   return shortDigest(JSON.stringify(approved));
 }
 
-/** The order of the members is part of the digest. */
+/** What tells one step from another. The order of the members is part of the digest. */
 function stepScope(value: unknown) {
   const step = membersOf(value as Unread<ScopedStep>);
   return {

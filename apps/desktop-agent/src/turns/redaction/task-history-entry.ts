@@ -30,7 +30,10 @@ export function storedForm<Value extends object>(value: Value, threadId?: string
   return redactMembers(value as JsonRecord, threadId) as Value;
 }
 
-/** A sign-in that the person left can only begin anew, so the stored task asks for that. */
+/**
+ * The entry without a sign-in under way. One that the person left can only begin anew, so the stored task asks for
+ * that.
+ */
 function withoutSignInUnderWay(entry: JsonRecord): JsonRecord {
   const result = membersOf(entry.result);
   if (!isRecord(result.execution)) return entry;

@@ -90,7 +90,7 @@ const CHANGES_TO =
 const TAKES_ITS_PLACE =
   /(?<!\p{L})(?:from|von|(?:chang|replac|updat|switch|swap|änder|ersetz)[^.!?\n]{0,40}) ["'“„]?\[redacted\]["'”“]? (?:to|with|by|for|auf|in|zu|durch|->|→) ["'“„]?(?=\S*[\d!#$%&*+=?§])(\S{3,}?[^\s"'”“.,;:?)])(?=["'”“.,;:?)]*(?:\s|$))/iu;
 
-/** `said` are the latest words of the person and the answer to them. */
+/** The secrets that a message tells. `said` are the latest words of the person and the answer to them. */
 export function secretsTold(message: string, said: readonly string[], earlier: EarlierSecrets): ToldSecrets {
   const asked = latestRequest(said.at(-1) ?? '', answerParts(message).length);
   const isAboutOne = SECRET.test(asked);

@@ -21,7 +21,10 @@ export interface Turn {
   readonly clock: TurnClock;
   readonly answer: AnswerStream;
   readonly deeds: TurnDeeds;
-  /** What waits for approval is not carried out before it is known whether this message changes it. */
+  /**
+   * The message, until it is understood. What waits for approval is not carried out before it is known whether this
+   * changes it.
+   */
   readonly reply: Reply;
   /** Absent when the turn is private: nobody is told how it ends. */
   readonly tellTodo?: ReturnType<TodoTurns['begin']> | undefined;

@@ -30,7 +30,7 @@ export interface ProgramOutput {
   readonly output: string;
 }
 
-/** Fails with the exit status as its `code`, and with `stderr`. */
+/** Runs a program. Fails with the exit status as its `code`, and with `stderr`. */
 export async function executeFile(
   program: string,
   args: readonly string[],

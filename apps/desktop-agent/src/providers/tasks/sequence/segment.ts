@@ -49,7 +49,7 @@ export interface Segment {
   /** The provider's name in messages. */
   readonly label: string;
   readonly isRead: boolean;
-  /** Their results are context, never evidence of what was asked. */
+  /** Tools whose results are context, never evidence of what was asked. */
   readonly prerequisiteTools: readonly string[];
   readonly limits: {
     readonly plannerAttempts: number;

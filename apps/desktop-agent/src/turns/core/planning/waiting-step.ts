@@ -101,7 +101,10 @@ function amendedPlan(pending: PendingTask, planned: PlannedTurn, proposed: TaskP
 const readsItsTime = ({ capability, dependsOn, input }: TaskPlanStep) =>
   capability === 'send_calendar_invite' && dependsOn.length > 0 && !input.startsAt;
 
-/** A step that nobody speaks of comes back with as much before it as it had. */
+/**
+ * Whether a step comes after more steps than it did. One that nobody speaks of comes back with as many before it as
+ * it had.
+ */
 function isNewlyInformed({ taskPlan }: PendingTask, step: TaskPlanStep, earlier: { readonly id: string }) {
   const before = taskPlan?.steps.find(({ id }) => id === earlier.id)?.dependsOn ?? [];
   return step.dependsOn.length > before.length;
@@ -146,7 +149,7 @@ function staysAsItWas({ input }: Pick<TaskPlanStep, 'input'>, step?: TaskPlanSte
   return isDeepStrictEqual({ ...input, ...step?.input }, input);
 }
 
-/** The step that waits has more to it than was planned, such as how far it has come. */
+/** A step as it waits. That has more to it than was planned, such as how far it has come. */
 function asItWaits<Step extends Pick<TaskPlanStep, 'id' | 'input'>>(
   { pendingStep }: PendingTask,
   step: Step,
