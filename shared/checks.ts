@@ -86,6 +86,11 @@ export function textOf(value: unknown): string {
   return String(value ?? '');
 }
 
+/** The value if it is a text, and the empty text for anything else. */
+export function onlyText(value: unknown): string {
+  return typeof value === 'string' ? value : '';
+}
+
 export function isIntegerWithin(value: unknown, lowest: number, highest: number): value is number {
   return Number.isInteger(value) && Number(value) >= lowest && Number(value) <= highest;
 }

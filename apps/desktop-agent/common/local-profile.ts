@@ -1,5 +1,5 @@
-import { createHash } from 'node:crypto';
 import { join, resolve } from 'node:path';
+import { sha256 } from './sha256.ts';
 
 /** The id of the profile that belongs to an identity: the same on every machine, in host and runtime alike. */
 export function localProfileId(identity: unknown): string {
@@ -7,7 +7,7 @@ export function localProfileId(identity: unknown): string {
     .normalize('NFKC')
     .trim();
   if (!text) throw new Error('A stable account identity is required for the local profile.');
-  return `user_${createHash('sha256').update(text).digest('hex').slice(0, 24)}`;
+  return `user_${sha256(text).slice(0, 24)}`;
 }
 
 export function isLocalProfileId(value: unknown): value is string {

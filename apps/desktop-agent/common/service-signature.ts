@@ -1,5 +1,8 @@
 import { createPublicKey, type KeyObject, verify } from 'node:crypto';
 
+/** The form of a signature: 64 bytes in base64. */
+export const SIGNATURE = /^[A-Za-z0-9+/]{86}==$/;
+
 /** Whether the service signed the value, whose members must still be in the order in which they came. */
 export function isSignedByService(value: object, signature: string, publicKey: string): boolean {
   return isSignedText(JSON.stringify(value), signature, serviceKey(publicKey));

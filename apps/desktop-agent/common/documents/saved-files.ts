@@ -1,12 +1,12 @@
 // The document library as it lies on the disk: each file beside a record of it, both named by the id. The runtime
 // writes there; the host only reads, to open a file or to hand it to a form.
-import { createHash } from 'node:crypto';
 import { lstat, readdir, readFile, realpath } from 'node:fs/promises';
 import { join } from 'node:path';
 
 import { membersOf } from '#shared/checks.ts';
 import type { DocumentSummary, ListedDocument } from '#shared/documents/contract.ts';
 import { baseNameOf, extensionsFor } from '#shared/documents/file-types.ts';
+import { sha256 } from '../sha256.ts';
 import { unlessMissing } from '../storage/unless-missing.ts';
 
 export interface FileRecord {
@@ -31,10 +31,6 @@ export const currentResumeFile = (root: string): string => join(resumesFolder(ro
 
 export function isDocumentId(id: unknown): id is string {
   return typeof id === 'string' && /^[a-f0-9-]{36}$/.test(id);
-}
-
-export function sha256(content: Uint8Array | string): string {
-  return createHash('sha256').update(content).digest('hex');
 }
 
 export function fingerprintOf(hash: string): string {

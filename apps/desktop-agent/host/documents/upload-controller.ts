@@ -2,8 +2,9 @@
 // the page those very bytes only while the page and its form are still the ones that asked.
 import { readFile, stat } from 'node:fs/promises';
 
-import { type DocumentFile, fingerprintOf, sha256 } from '#common/documents/saved-files.ts';
+import { type DocumentFile, fingerprintOf } from '#common/documents/saved-files.ts';
 import { pause } from '#common/schedule.ts';
+import { sha256 } from '#common/sha256.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import type { DocumentPreview, FormInspection, ListedDocument } from '#shared/documents/contract.ts';
 import { acceptsFile, DOCUMENT_MAX_BYTES, DOCUMENT_MEDIA_TYPES } from '#shared/documents/file-types.ts';

@@ -1,9 +1,9 @@
-import { createHash } from 'node:crypto';
+import { sha256 } from '#common/sha256.ts';
 
 /** One digest for one meaning: the order in which an object's members were written does not matter. */
 export function externalOperationKey(value: unknown): string {
   const canonical = JSON.stringify(value, (_, member) => sortMembers(member)) ?? 'null';
-  return createHash('sha256').update(canonical).digest('hex');
+  return sha256(canonical);
 }
 
 function sortMembers(value: unknown): unknown {

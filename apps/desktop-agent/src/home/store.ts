@@ -1,6 +1,7 @@
 // What Home's stores have in common.
-import { createHash, randomInt } from 'node:crypto';
+import { randomInt } from 'node:crypto';
 import { join } from 'node:path';
+import { sha256 } from '#common/sha256.ts';
 
 import {
   readVersionedStore,
@@ -59,7 +60,7 @@ export function timedId(prefix: string, randomLength: number): string {
 
 /** An id that is the same whenever it is made from the same text. */
 export function derivedId(prefix: string, text: string): string {
-  return `${prefix}-${createHash('sha256').update(text).digest('hex').slice(0, 20)}`;
+  return `${prefix}-${sha256(text).slice(0, 20)}`;
 }
 
 /** The first item of each key. */

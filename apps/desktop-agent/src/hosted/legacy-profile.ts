@@ -4,8 +4,8 @@ import { join } from 'node:path';
 import { atomicWriteJson } from '#common/storage/atomic-write.ts';
 import { isRecord, type JsonRecord } from '#shared/checks.ts';
 import { parseJson } from '#shared/parse-json.ts';
-import type { LocalProfile } from './account-profile.ts';
 import { CREDENTIALS_FILE } from './credentials/credential-items.ts';
+import type { LocalProfile } from './local-profile.ts';
 
 /** Files that stay where they are, for every profile. So do copies that were set aside under longer names. */
 const GLOBAL_DATA_FILES = [

@@ -4,8 +4,8 @@ import { dirname, join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 
 import { localProfileId } from '#common/local-profile.ts';
-import { initializeLocalProfile } from './account-profile.ts';
 import { getOrCreateLocalInstallation } from './local-installation.ts';
+import { initializeLocalProfile } from './local-profile.ts';
 
 const PROFILE = localProfileId('ada');
 

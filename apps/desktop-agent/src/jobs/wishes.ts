@@ -99,14 +99,13 @@ export function mergeWishes(
 ): JobSearchInputs {
   if (isDeepStrictEqual(shown, wanted)) return known;
   if (isDeepStrictEqual(shown, known)) return wanted;
-  const [before, after, now] = [shown, wanted, known].map((inputs) =>
-    normalizeJobSearchPreferences(inputs, limits),
-  ) as [Normalized, Normalized, Normalized];
+  const read = (inputs: JobSearchInputs) => normalizeJobSearchPreferences(inputs, limits);
+  const [before, after, now] = [read(shown), read(wanted), read(known)];
   const items = (name: 'roles' | 'locations') =>
     normalizePreferenceItems(mergeItems(before[name], now[name], after[name]), limits);
   const hasNewBackground = shown.experience !== wanted.experience || shown.resumeId !== wanted.resumeId;
   const { resumeId } = hasNewBackground ? wanted : known;
-  const [told, typed, other] = [shown, wanted, known].map(({ experience = '' }) => experience) as Texts;
+  const typed = ({ experience = '' }: JobSearchInputs) => experience;
   const { linkedinUrl } = shown.linkedinUrl === wanted.linkedinUrl ? known : wanted;
   const parts = {
     roles: items('roles'),
@@ -118,13 +117,10 @@ export function mergeWishes(
     ...parts,
     preferences,
     resumeId,
-    experience: mergeText(told, typed, other) || undefined,
+    experience: mergeText(typed(shown), typed(wanted), typed(known)) || undefined,
     linkedinUrl,
   } satisfies EveryMember<JobSearchInputs>);
 }
-
-type Normalized = ReturnType<typeof normalizeJobSearchPreferences>;
-type Texts = [string, string, string];
 
 function hasBackground(inputs: JobSearchInputs): boolean {
   return Boolean(selectedResumeId(inputs) ?? inputs.experience?.trim());

@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto';
+import { sha256 } from '#common/sha256.ts';
 
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { textOf } from '#shared/checks.ts';
@@ -24,7 +24,7 @@ const CLIENT_VARIABLES: Readonly<Record<OAuthAdapter, readonly [id: BuildSetting
 
 /** The id of the connection to an endpoint, which is known before anything is stored. */
 export function siteMcpConnectionId(endpoint: string): string {
-  return createHash('sha256').update(endpoint).digest('hex').slice(0, 24);
+  return sha256(endpoint).slice(0, 24);
 }
 
 /** The entry of the policy for an endpoint, however either of them spells it. */

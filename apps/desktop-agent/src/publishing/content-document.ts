@@ -1,8 +1,9 @@
 // Drafts of the agent, kept in the user's workspace until they are published somewhere, and afterwards too.
-import { createHash, randomUUID } from 'node:crypto';
+import { randomUUID } from 'node:crypto';
 import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type Sanitize from 'sanitize-html';
+import { sha256 } from '#common/sha256.ts';
 
 import { isOneOf, listOf, matches, membersOf, textOf, type Unread } from '#shared/checks.ts';
 import { escapeHtml, unescapeHtml } from '#shared/text/html-text.ts';
@@ -61,7 +62,7 @@ export async function normalizeContentDocument(input: GivenDocument): Promise<Co
   const rendered = { markdown: () => markdown.render(body), text: () => paragraphs(body), html: () => body };
   const html = sanitize(rendered[format](), rendering(sanitize));
   const excerpt = withoutMarkup(input.excerpt).slice(0, 2000);
-  const revision = createHash('sha256').update(JSON.stringify({ title, html, excerpt })).digest('hex');
+  const revision = sha256(JSON.stringify({ title, html, excerpt }));
   return { title, body, format, html, excerpt, revision };
 }
 

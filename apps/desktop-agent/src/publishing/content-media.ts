@@ -1,10 +1,9 @@
 // The pictures and the typography that a document keeps on its way from one service to another.
-import { createHash } from 'node:crypto';
 import { mkdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { Worker } from 'node:worker_threads';
-
 import { runnable } from '#common/bundles.ts';
+import { sha256 } from '#common/sha256.ts';
 import { atomicWrite } from '#common/storage/atomic-write.ts';
 import { matches, type UnreadMembers } from '#shared/checks.ts';
 import { errorCode } from '#shared/coded-error.ts';
@@ -94,11 +93,11 @@ export async function saveContentImage(
   { alt = '' }: { readonly alt?: string } = {},
 ): Promise<ContentImageAsset> {
   const { bytes: kept, extension, ...image } = await compressContentImage(bytes);
-  const id = digest(kept);
+  const id = sha256(kept);
   const { path } = await resolveWorkspacePath(`content-media/${id}`, { rootDir });
   await mkdir(path, { recursive: true, mode: 0o700 });
   await writeOnce(join(path, 'upload'), kept);
-  await writeOnce(join(path, `original-${digest(bytes)}`), bytes);
+  await writeOnce(join(path, `original-${sha256(bytes)}`), bytes);
   return {
     kind: 'content_image',
     id,
@@ -116,19 +115,17 @@ export async function loadContentImage(
   rootDir: string,
   asset: UnreadMembers<ContentImageAsset>,
 ): Promise<Buffer> {
-  const { kind, id, sha256 } = asset;
-  if (kind !== 'content_image' || !matches(id, /^[\da-f]{64}$/) || sha256 !== id) {
+  const { kind, id } = asset;
+  if (kind !== 'content_image' || !matches(id, /^[\da-f]{64}$/) || asset.sha256 !== id) {
     throw new Error('Invalid document image reference.');
   }
   const { path } = await resolveWorkspacePath(`content-media/${id}/upload`, { rootDir });
   const bytes = await readFile(path);
-  if (bytes.length > LARGEST_CONTENT_IMAGE || bytes.length !== asset.bytes || digest(bytes) !== id) {
+  if (bytes.length > LARGEST_CONTENT_IMAGE || bytes.length !== asset.bytes || sha256(bytes) !== id) {
     throw new Error('The document image changed after review.');
   }
   return bytes;
 }
-
-const digest = (bytes: Buffer) => createHash('sha256').update(bytes).digest('hex');
 
 /**
  * Writes an image unless it is there. The file's place tells its bytes, so one that holds others was damaged, and is

@@ -1,6 +1,7 @@
 // The blogs that the user has connected. Their secrets lie with the other credentials, never in the store's file.
-import { createHash, randomUUID } from 'node:crypto';
+import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
+import { sha256 } from '#common/sha256.ts';
 
 import {
   readVersionedStore,
@@ -198,7 +199,7 @@ const secretOf = (id: string) => `wordpress:${id}`;
 
 /** A digest of where a connection leads. It changes with the destination, never with its name or its password. */
 export function wordpressConnectionRevision({ id, apiBase, hosting }: WordpressConnection): string {
-  return createHash('sha256').update(JSON.stringify({ id, apiBase, hosting })).digest('hex');
+  return sha256(JSON.stringify({ id, apiBase, hosting }));
 }
 
 export function wordpressConnection(input: GivenConnection): Omit<WordpressConnection, 'id'> {

@@ -1,6 +1,7 @@
 // What the record of attempts and the blog itself tell of the posts that were sent there.
-import { createHash } from 'node:crypto';
+
 import type Sanitize from 'sanitize-html';
+import { sha256 } from '#common/sha256.ts';
 
 import { type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
 import { escapeHtml } from '#shared/text/html-text.ts';
@@ -34,9 +35,7 @@ export function attemptId(
   status: string,
 ): string {
   const connection = wordpressConnectionRevision(descriptor);
-  return createHash('sha256')
-    .update(JSON.stringify({ connection, document, revision, status }))
-    .digest('hex');
+  return sha256(JSON.stringify({ connection, document, revision, status }));
 }
 
 export const documentOf = (attempt: PublishAttempt) =>

@@ -1,5 +1,5 @@
 // The task "put this document on my blog", up to the question whether it may be done.
-import { createHash } from 'node:crypto';
+import { sha256 } from '#common/sha256.ts';
 
 import { isOneOf, membersOf, textOf, type Unread } from '#shared/checks.ts';
 import type { PostFacts, WordpressConnection, WrittenSource } from '#shared/publishing/contract.ts';
@@ -119,7 +119,7 @@ function reviewOf(
       risk: 'state_change',
       domain: new URL(blog.apiBase).hostname,
       // Whoever is asked again about the same post is told so, also when its text was saved as another draft.
-      scope: createHash('sha256').update(JSON.stringify(reviewed)).digest('hex'),
+      scope: sha256(JSON.stringify(reviewed)),
       label: `${isPublic ? 'Publish' : 'Save draft'}: ${title} on ${label}`,
     },
     subject: {

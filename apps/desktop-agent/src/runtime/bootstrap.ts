@@ -1,8 +1,8 @@
 import type { EnvironmentVariables } from '#shared/processes/environment.ts';
 import type { RuntimeStartupStage } from '#shared/processes/startup.ts';
 import type { HostedServices } from '../hosted/access/hosted-services.ts';
-import { initializeLocalProfile, type LocalProfile } from '../hosted/account-profile.ts';
 import { getOrCreateLocalInstallation } from '../hosted/local-installation.ts';
+import { initializeLocalProfile, type LocalProfile } from '../hosted/local-profile.ts';
 import type { ProfileIdentity } from './profile-services.ts';
 import type { ProcessServices } from './services.ts';
 import type { StartupControls } from './startup.ts';

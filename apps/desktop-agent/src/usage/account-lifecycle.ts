@@ -1,6 +1,6 @@
 // Tells the account service once for each verified account that the application was installed and first opened.
-import { createHash } from 'node:crypto';
 import { join } from 'node:path';
+import { sha256 } from '#common/sha256.ts';
 
 import {
   readVersionedStore,
@@ -50,7 +50,6 @@ const STORE: VersionedStoreOptions<AccountLifecycleState> = {
   }),
 };
 
-const digest = (text: string) => createHash('sha256').update(text).digest('hex');
 const comparable = (email: unknown) => textOf(email).normalize('NFKC').trim().toLowerCase();
 
 export function createAccountLifecycleSync(options: AccountLifecycleOptions) {
@@ -63,7 +62,7 @@ export function createAccountLifecycleSync(options: AccountLifecycleOptions) {
   ): Promise<{ readonly synced: boolean; readonly reason?: string }> {
     const { verified, primaryEmail } = known ?? (await account.brokerAccountStatus());
     if (!verified || !primaryEmail) return { synced: false, reason: 'account_unverified' };
-    const key = digest(primaryEmail.toLowerCase());
+    const key = sha256(primaryEmail.toLowerCase());
     const stored: AccountLifecycleState = await readVersionedStore(file, STORE);
     let state = stored.account === key ? stored : { ...empty, account: key };
     const save = async (change: Partial<AccountLifecycleState>) => {
@@ -103,7 +102,7 @@ export function createAccountLifecycleSync(options: AccountLifecycleOptions) {
     const isFit = firstName !== '' && firstName.length <= 80 && !/[\p{Cc}\p{Cf}]/u.test(firstName);
     if (nameEmailMatched !== true || !profileEmail || profileEmail !== comparable(primaryEmail) || !isFit)
       return;
-    const profile = digest(JSON.stringify([profileEmail, firstName]));
+    const profile = sha256(JSON.stringify([profileEmail, firstName]));
     if (profile === told) return;
     const answer = await account.updateBrokerAnalyticsProfile({ firstName, profileEmail });
     if (membersOf(answer).scheduled === true) await save({ profile });

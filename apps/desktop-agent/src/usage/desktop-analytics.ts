@@ -1,6 +1,7 @@
 // Tells the hosted service that something has happened, never what it was about. It can neither block nor fail anything.
-import { createHash, randomUUID } from 'node:crypto';
+import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
+import { sha256 } from '#common/sha256.ts';
 
 import {
   readVersionedStore,
@@ -15,6 +16,7 @@ import type { HostedAccount } from '../hosted/account/hosted-account.ts';
 import type { TaskEndEvent, TaskEvent, TaskOutcomeEvent } from '../hosted/analytics/task-analytics.ts';
 import type { BodyOf } from '../runtime/body-readers.ts';
 import { runtimeLog } from '../runtime/runtime-log.ts';
+import { isoTime } from './iso-time.ts';
 
 interface AnalyticsState {
   readonly analyticsId: string | null;
@@ -43,10 +45,6 @@ const DURATIONS = [
 ] as const;
 const IDENTITY = /^analytics_[\da-f-]{36}$/;
 
-const timeOrNull = (value: unknown) => {
-  const time = Date.parse(textOf(value));
-  return Number.isNaN(time) ? null : new Date(time).toISOString();
-};
 const INVALID_TIMES: Readonly<Record<OnceField, string>> = {
   signUpCompletedAt: 'Analytics state is invalid.',
   firstLaunchAt: 'Analytics first-launch state is invalid.',
@@ -63,21 +61,19 @@ const STORE: VersionedStoreOptions<AnalyticsState> = {
   }),
   migrate: (stored) => ({
     analyticsId: matches(stored.analyticsId, IDENTITY) ? stored.analyticsId : null,
-    signUpCompletedAt: timeOrNull(stored.signUpCompletedAt),
-    firstLaunchAt: timeOrNull(stored.firstLaunchAt),
-    activationCompletedAt: timeOrNull(stored.activationCompletedAt),
+    signUpCompletedAt: isoTime(stored.signUpCompletedAt),
+    firstLaunchAt: isoTime(stored.firstLaunchAt),
+    activationCompletedAt: isoTime(stored.activationCompletedAt),
   }),
   validate({ analyticsId, ...state }) {
     if (analyticsId !== null && !matches(analyticsId, IDENTITY))
       throw new Error('Analytics identity is invalid.');
     for (const [field, message] of Object.entries(INVALID_TIMES)) {
       const time = state[field as OnceField];
-      if (time !== null && timeOrNull(time) === null) throw new Error(message);
+      if (time !== null && isoTime(time) === null) throw new Error(message);
     }
   },
 };
-
-const digest = (text: string) => createHash('sha256').update(text).digest('hex');
 
 export type DesktopAnalytics = ReturnType<typeof createDesktopAnalytics>;
 
@@ -107,7 +103,7 @@ export function createDesktopAnalytics({ rootDir, account, ...options }: Desktop
       ...state,
       analyticsId: state.analyticsId ?? `analytics_${randomUUID()}`,
     }));
-    const insertId = digest([analyticsId, event, seed].join(':'));
+    const insertId = sha256([analyticsId, event, seed].join(':'));
     return account.recordBrokerDesktopEvent({ event, insertId, occurredAt, properties });
   }
 
@@ -130,7 +126,7 @@ export function createDesktopAnalytics({ rootDir, account, ...options }: Desktop
     action: normalizedValue(event.action),
     capability: normalizedValue(event.capability),
     entry_surface: normalizedValue(event.entrySurface),
-    task_trace_id: digest(event.traceId).slice(0, 24),
+    task_trace_id: sha256(event.traceId).slice(0, 24),
     turn_kind: normalizedValue(event.turnKind),
     ...application,
   });
@@ -145,7 +141,7 @@ export function createDesktopAnalytics({ rootDir, account, ...options }: Desktop
       safely(() =>
         track(
           'desktop_app_opened',
-          { ...application, session_id: digest(session).slice(0, 24) },
+          { ...application, session_id: sha256(session).slice(0, 24) },
           `${session}:opened`,
         ),
       ),

@@ -14,6 +14,7 @@ import type { EnvironmentVariables } from '#shared/processes/environment.ts';
 import { createSingleFlight } from '#shared/single-flight.ts';
 import { brokerServiceBaseUrl, getAIBrokerConfig } from '../hosted/broker-config.ts';
 import { brokerReplyError, readBrokerReply } from '../hosted/broker-reply.ts';
+import { isoTime } from './iso-time.ts';
 
 interface MonthCount {
   readonly taskCount: number;
@@ -242,11 +243,6 @@ export function syncDue({ lastSyncAttemptAt, lastSyncedAt }: TaskUsageState, now
   const hasSucceeded = lastSyncedAt !== null && lastSyncedAt >= lastSyncAttemptAt;
   if (hasSucceeded && lastSyncedAt.slice(0, 10) < new Date(now).toISOString().slice(0, 10)) return true;
   return now - Date.parse(lastSyncAttemptAt) >= (hasSucceeded ? SYNC_INTERVAL_MS : RETRY_INTERVAL_MS);
-}
-
-function isoTime(value: unknown): string | null {
-  const time = Date.parse(textOf(value));
-  return Number.isNaN(time) ? null : new Date(time).toISOString();
 }
 
 /** The tasks of each month in a file of the first version, which kept an entry for each task. */

@@ -7,6 +7,7 @@ import {
   type JsonRecord,
   listOf,
   membersOf,
+  onlyText,
   textOf,
   type Unread,
   type UnreadMembers,
@@ -50,7 +51,7 @@ export function createAutoBrowseRoutes({
       const { viewId } = readJsonRequest(request, SMALL_BODY);
       const trace = traceOf(request);
       try {
-        const tabId = typeof viewId === 'string' ? viewId : '';
+        const tabId = onlyText(viewId);
         const url = await stableAddress(await pageOf(tabId), request.signal);
         trace('native_page_ready', { viewIdLength: tabId.length });
         return sendJson(reply, 200, { ok: true, viewId: tabId, url });
@@ -136,9 +137,9 @@ function plannerFacts(context: UnreadMembers<AutoBrowseContext>) {
     entrySurface: 'auto_browse',
     openTabs: listOf(context.openTabs),
     conversationMessages: listOf(context.conversationMessages),
-    currentTabId: writtenText(currentTabId),
-    currentUrl: writtenText(currentUrl),
-    workspaceId: writtenText(workspaceId),
+    currentTabId: onlyText(currentTabId),
+    currentUrl: onlyText(currentUrl),
+    workspaceId: onlyText(workspaceId),
     spaces: listOf(context.spaces)
       .map(membersOf)
       .filter(({ id, name }) => isFilledText(id) && isFilledText(name))
@@ -193,5 +194,4 @@ function planFlags(plan: AIReply<'planConversationTurn'>) {
   };
 }
 
-const writtenText = (value: unknown) => (typeof value === 'string' ? value : '');
-const isWebAddress = (value: unknown) => /^https?:\/\//i.test(writtenText(value));
+const isWebAddress = (value: unknown) => /^https?:\/\//i.test(onlyText(value));

@@ -1,8 +1,8 @@
 // The tools that change a text file. The user allows one text in one place: leave for it covers no other.
 import { isUtf8 } from 'node:buffer';
-import { createHash } from 'node:crypto';
 import { lstat, mkdir, readFile, realpath, writeFile } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
+import { sha256 } from '#common/sha256.ts';
 
 import { atomicWrite } from '#common/storage/atomic-write.ts';
 import { createFileQueue } from '#common/storage/file-queue.ts';
@@ -33,7 +33,6 @@ import {
 } from './workspace-path.ts';
 
 const changes = createFileQueue();
-const sha256 = (text: string) => createHash('sha256').update(text).digest('hex');
 
 /** Kinds of files that can't be written as plain text: programs refuse one that holds that. */
 const NO_TEXT =

@@ -1,6 +1,6 @@
 // Finds out what a web form asks for. Only answers that are confident and consistent with the page are kept.
 
-import { sha256 } from '#common/documents/saved-files.ts';
+import { sha256 } from '#common/sha256.ts';
 import type { ReplyForms } from '#shared/ai/replies/forms.ts';
 import type { AIReply } from '#shared/ai/replies/replies.ts';
 import {

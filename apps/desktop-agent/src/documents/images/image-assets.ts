@@ -2,7 +2,7 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 
-import { sha256 } from '#common/documents/saved-files.ts';
+import { sha256 } from '#common/sha256.ts';
 import { unlessMissing } from '#common/storage/unless-missing.ts';
 import { currentExecution } from '../../execution/scope.ts';
 import type { RouteHandler } from '../../runtime/route.ts';

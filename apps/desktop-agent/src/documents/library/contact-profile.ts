@@ -1,5 +1,5 @@
 // The contact details that fill an application form, each proved by the résumé's own text.
-import { sha256 } from '#common/documents/saved-files.ts';
+import { sha256 } from '#common/sha256.ts';
 import { atomicWriteJson } from '#common/storage/atomic-write.ts';
 import {
   type CandidateProfile,

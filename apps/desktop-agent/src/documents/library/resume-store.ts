@@ -13,14 +13,13 @@ import {
   readJsonFile,
   recordsAt,
   resumesFolder,
-  sha256,
 } from '#common/documents/saved-files.ts';
+import { sha256 } from '#common/sha256.ts';
 import { listOf, membersOf, textOf, type Unread, type UnreadMembers } from '#shared/checks.ts';
 import { baseNameOf, DOCUMENT_MAX_BYTES, extensionOf, extensionsFor } from '#shared/documents/file-types.ts';
 import { isPdf } from '../file-signatures.ts';
 import { extractDocxText, extractPdfText } from '../text-extraction/document-text.ts';
-import type { ResumeStrength } from './resume-evidence.ts';
-import { type ResumePolicy, resumeTextLimit } from './resume-evidence.ts';
+import { type ResumePolicy, type ResumeStrength, resumeTextLimit } from './resume-evidence.ts';
 import { decodeUpload, storeFile, writePrivateFile } from './store-file.ts';
 
 export interface SavedResume extends FileRecord {

@@ -1,12 +1,10 @@
-import { isSignedByService } from '#common/service-signature.ts';
+import { isSignedByService, SIGNATURE } from '#common/service-signature.ts';
 import { matches, membersOf, textOf } from '#shared/checks.ts';
 import {
   type DesktopProductPolicy,
   validateDesktopProductPolicy,
 } from '#shared/policy/desktop-product-policy.ts';
 
-/** The form of a signature: 64 bytes in base64. */
-const SIGNATURE = /^[A-Za-z0-9+/]{86}==$/;
 const CLOCK_TOLERANCE_MS = 60_000;
 const LONGEST_LIFETIME_MS = 7 * 86_400_000;
 

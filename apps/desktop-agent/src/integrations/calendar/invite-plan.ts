@@ -1,6 +1,7 @@
 // An invitation as it is reviewed, and whether its time is free.
 
-import { createHash, randomBytes } from 'node:crypto';
+import { randomBytes } from 'node:crypto';
+import { sha256 } from '#common/sha256.ts';
 import type { SettledInvite } from '#shared/ai/replies/forms.ts';
 import { listOf, membersOf, textOf, type Unread } from '#shared/checks.ts';
 import type { BusyTime, InvitationPlan, InvitationReview } from '#shared/integrations/contract.ts';
@@ -117,7 +118,7 @@ function deterministicEventId({ title, attendees, startsAt, durationMinutes }: I
     startsAt: textOf(startsAt).trim(),
     durationMinutes,
   };
-  return createHash('sha256').update(JSON.stringify(meeting)).digest('hex').slice(0, 40);
+  return sha256(JSON.stringify(meeting)).slice(0, 40);
 }
 
 export function googleCalendarInvitationReview(plan: InvitationPlan): InvitationReview | null {

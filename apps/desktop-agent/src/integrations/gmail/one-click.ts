@@ -1,8 +1,7 @@
 // Unsubscribes by the one-click method of RFC 8058, when the message proves on this device that its sender offers it.
-import { createHash } from 'node:crypto';
 import { Resolver } from 'node:dns/promises';
-
 import { publicMcpFetch } from '#common/network/public-fetch.ts';
+import { sha256 } from '#common/sha256.ts';
 import { matches, textOf } from '#shared/checks.ts';
 import { parseSecureUrl } from '#shared/web/web-url.ts';
 import { runExternalOperation } from '../../execution/external-operation.ts';
@@ -144,9 +143,7 @@ function fingerprintOf({
   subject,
   targetUrl: url,
 }: Omit<OneClickInspection, 'available' | 'fingerprint'>) {
-  return createHash('sha256')
-    .update(JSON.stringify({ messageId, sender, subject, url, post: ONE_CLICK }))
-    .digest('hex');
+  return sha256(JSON.stringify({ messageId, sender, subject, url, post: ONE_CLICK }));
 }
 
 const only = <Item>(items: readonly Item[]) => (items.length === 1 ? items[0] : undefined);

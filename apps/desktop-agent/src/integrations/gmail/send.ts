@@ -1,6 +1,6 @@
 // Mail that is sent with the Google grant: reviewed as a plan, then sent one message after the other, each at most once.
 
-import { createHash } from 'node:crypto';
+import { sha256 } from '#common/sha256.ts';
 import { BRAND_DOMAIN, BRAND_NAME } from '#shared/brand-config.ts';
 import { isOneOf, listOf, membersOf, textOf, type Unread } from '#shared/checks.ts';
 import type { EmailMessage, MailPlan } from '#shared/integrations/contract.ts';
@@ -138,7 +138,7 @@ export function normalizeGmailMessages(input: TaskInputs, productPolicy: Policy)
 
 /** The same messages always get the same Message-IDs, and any change gives all of them new ones. */
 function gmailSendPlan(messages: readonly EmailMessage[], accountEmail: string | null) {
-  const fingerprint = createHash('sha256').update(JSON.stringify(messages)).digest('hex');
+  const fingerprint = sha256(JSON.stringify(messages));
   const prefix = BRAND_NAME.toLowerCase().replace(/[^a-z0-9]/g, '') || 'orvan';
   return {
     version: 1,

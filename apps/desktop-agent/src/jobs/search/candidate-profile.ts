@@ -2,7 +2,8 @@
 // that matters has changed.
 import { join } from 'node:path';
 
-import { resumesFolder, sha256 } from '#common/documents/saved-files.ts';
+import { resumesFolder } from '#common/documents/saved-files.ts';
+import { sha256 } from '#common/sha256.ts';
 import { listOf } from '#shared/checks.ts';
 import type { JobSearchInputs } from '#shared/jobs/job-search.ts';
 import {

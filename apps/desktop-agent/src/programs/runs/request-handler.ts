@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto';
+import { sha256 } from '#common/sha256.ts';
 
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { listOf, membersOf } from '#shared/checks.ts';
@@ -127,9 +127,7 @@ export function createRequestHandler({
     const inspection = await oneClick().inspectGmailOneClick(request.oneClickMessageId, session.accessToken);
     if (!inspection.available)
       throw new Error('The selected Gmail message has no verified one-click unsubscribe method.');
-    const fingerprint = createHash('sha256')
-      .update(`${request.fingerprint}:${inspection.fingerprint}`)
-      .digest('hex');
+    const fingerprint = sha256(`${request.fingerprint}:${inspection.fingerprint}`);
     return { ...request, inspection, fingerprint };
   }
 

@@ -1,5 +1,5 @@
 // APIs that the user gives a key for. The descriptor is kept in a file, the key only among the credentials.
-import { createHash } from 'node:crypto';
+import { sha256 } from '#common/sha256.ts';
 
 import { isFilledText, listOf, membersOf, textOf } from '#shared/checks.ts';
 import type { GenericApiConnection } from '#shared/providers/site-access.ts';
@@ -113,9 +113,7 @@ function readInput(input: unknown): { descriptor: GenericApiConnection; credenti
     throw new Error('API connection needs a label and safe allowed path prefixes.');
   }
   const credential = readCredential(given.credential);
-  const id = textOf(
-    given.id || `api_${createHash('sha256').update(`${baseUrl}:${label}`).digest('hex').slice(0, 24)}`,
-  ).toLowerCase();
+  const id = textOf(given.id || `api_${sha256(`${baseUrl}:${label}`).slice(0, 24)}`).toLowerCase();
   if (!/^[a-z][a-z0-9_]{1,60}$/.test(id)) throw new Error('API connection identifier is invalid.');
   const savedAt = new Date().toISOString();
   const descriptor = {

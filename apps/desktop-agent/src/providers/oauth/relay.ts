@@ -1,8 +1,8 @@
 // Some authorisation servers refuse a callback on the loopback interface. For them the browser comes back to the
 // hosted service, which hands the code only to whoever shows the attempt's proof.
-import { createHash, randomBytes } from 'node:crypto';
-
+import { randomBytes } from 'node:crypto';
 import { type Schedule, scheduleQuietly } from '#common/schedule.ts';
+import { sha256 } from '#common/sha256.ts';
 import { isFilledText, isNumberWithin, matches, membersOf, type UnreadMembers } from '#shared/checks.ts';
 import { codedError } from '#shared/coded-error.ts';
 import type { EnvironmentVariables } from '#shared/processes/environment.ts';
@@ -102,8 +102,7 @@ export async function discoverMcpOAuthRelay({
 
   return Object.freeze({
     assertCurrent,
-    callbackUrlFor: (issuer) =>
-      `${callbackBase}/${createHash('sha256').update(new URL(issuer).href).digest('hex')}`,
+    callbackUrlFor: (issuer) => `${callbackBase}/${sha256(new URL(issuer).href)}`,
     async start(redirectUrl) {
       const callbackId = redirectUrl.slice(callbackBase.length + 1);
       if (redirectUrl !== `${callbackBase}/${callbackId}` || !RELAY_CALLBACK_ID.test(callbackId))

@@ -1,6 +1,5 @@
 // A plan is one call. A read runs at once; whatever may change something is shown first, and runs once it is approved.
 
-import { createHash } from 'node:crypto';
 import { cutWords } from '#shared/ai/told-words.ts';
 import type { JsonRecord } from '#shared/checks.ts';
 import type { ProviderCall, ProviderPlan } from '#shared/providers/plan.ts';
@@ -9,6 +8,7 @@ import type { WrittenSource } from '#shared/publishing/contract.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import { runtimeLog } from '../../runtime/runtime-log.ts';
 import { argumentLabel, recipientsOf, shownArguments } from '../../turns/approvals/shown-arguments.ts';
+import { shortDigest } from '../../turns/permissions/permission-key.ts';
 import { tellsOtherSecret } from '../../turns/redaction/noted-secrets.ts';
 import { providerDisplayLabel } from '../display-label.ts';
 import {
@@ -306,5 +306,5 @@ function hasRun({ tool, arguments: args, sequence }: ProviderPlan): boolean {
 
 function approvalScope({ connection, tool, arguments: args }: ProviderCall): string {
   const call = JSON.stringify({ connection: connection.connectionId, tool: tool.name, arguments: args });
-  return createHash('sha256').update(call).digest('hex').slice(0, 24);
+  return shortDigest(call);
 }

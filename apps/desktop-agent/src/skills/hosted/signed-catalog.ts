@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { isSignedText, serviceKey } from '#common/service-signature.ts';
+import { isSignedText, SIGNATURE, serviceKey } from '#common/service-signature.ts';
 import {
   readVersionedStore,
   updateVersionedStore,
@@ -235,7 +235,7 @@ function createCatalogLoader<Catalog extends Dated>(tools: CatalogTools, type: C
     const { catalog: signed, signature } = membersOf(envelope);
     const { algorithm, value } = membersOf(signature);
     const forged = new Error('Invalid agent catalog signature.');
-    if (algorithm !== 'Ed25519' || !matches(value, /^[A-Za-z0-9+/]{86}==$/)) throw forged;
+    if (algorithm !== 'Ed25519' || !matches(value, SIGNATURE)) throw forged;
     const [validate, canonical] = await type.contract();
     const catalog = validate(signed);
     if (!isSignedText(canonical(catalog), value, serviceKey(publicKey))) throw forged;

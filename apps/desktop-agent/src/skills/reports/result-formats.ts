@@ -2,11 +2,10 @@
 
 import { interpolateAgentText } from '#shared/agent-text.ts';
 import type { ReplyForms } from '#shared/ai/replies/forms.ts';
-import { listOf, membersOf, textOf, type UnreadMembers } from '#shared/checks.ts';
+import { listOf, membersOf, onlyText, textOf, type UnreadMembers } from '#shared/checks.ts';
 import type { ReportPresentation } from '#shared/policy/report-presentation.ts';
 import { type SocialPost, socialSections, type WrittenPost } from '#shared/text/social-sections.ts';
 
-const onlyText = (value: unknown) => (typeof value === 'string' ? value : '');
 const paragraphs = (parts: readonly string[]) => parts.filter(Boolean).join('\n\n');
 const isHttps = (url: string) => /^https:\/\//i.test(url);
 

@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto';
+import { sha256 } from '#common/sha256.ts';
 
 import type { PermissionRequest } from '#shared/turns/execution.ts';
 
@@ -18,5 +18,5 @@ function keyPart(text: string): string {
 
 /** Enough of a SHA-256 to tell one thing from every other. */
 export function shortDigest(text: string): string {
-  return createHash('sha256').update(text).digest('hex').slice(0, 24);
+  return sha256(text).slice(0, 24);
 }

@@ -30,13 +30,17 @@ interface Repository {
   readonly top: string;
 }
 
+type IsInside = (path: string) => Promise<boolean>;
+type RunGit = (args: readonly string[]) => Promise<ProgramOutput>;
+
+/** Runs a command of git that only reads, and fails where that would lead out of the opened folder. */
 export async function executeGit(
   args: readonly string[],
   { path: cwd, root }: WorkspacePath,
   system: System,
 ): Promise<ProgramOutput> {
   const folder = await realpath(root);
-  const isInside = async (path: string) => isWithin(folder, await realpath(path));
+  const isInside: IsInside = async (path) => isWithin(folder, await realpath(path));
   const repository = await findRepository(cwd, system);
   const { gitDir, commonDir, top } = repository;
   const settings = await executeFile(
@@ -64,26 +68,34 @@ export async function executeGit(
     await writeFile(join(view, 'config'), neededSettings(settings.stdout));
     await Promise.all(entries.map((entry) => showIn(view, entry)));
     const env = { GIT_DIR: view, GIT_INDEX_FILE: join(gitDir, 'index'), GIT_WORK_TREE: top };
-    const run = (given: readonly string[]) => executeFile('git', hardenedGitArgs(given), cwd, system, env);
-    if (args[0] === 'grep') {
-      // It would look for a tracked file also behind a link that has taken the place of the file's folder.
-      const changes = ['--name-only', '--diff-filter=D', '-z', '--ignore-submodules', '--', '.'];
-      const missing = (await run(['diff-files', ...changes])).stdout.split('\0').filter(Boolean);
-      const folders = [...new Set(missing.map((file) => resolve(top, dirname(file))))];
-      const checks = folders.map((path) => isInside(path).catch(() => true));
-      if ((await Promise.all(checks)).includes(false)) throw outside();
-    }
-    if (isAround) {
-      const types = revisionsOf(args).map((name) => run(['cat-file', '-t', `${name}^{}`]).catch(() => null));
-      const named = (await Promise.all(types)).map((type) => type?.stdout.trim());
-      if (named.includes('blob') || named.includes('tree')) throw notByItsId();
-    }
+    const run: RunGit = (given) => executeFile('git', hardenedGitArgs(given), cwd, system, env);
+    if (args[0] === 'grep') await refuseMovedFolders(run, top, isInside);
+    if (isAround) await refuseFilesByTheirId(run, args);
     const { stdout } = await run(isAround ? withinFolder(args) : args);
     // Without its advice, which it writes as errors.
     return { stdout, output: stdout.trim().replaceAll(view, gitDir) };
   } finally {
     await rm(view, { recursive: true, force: true }).catch(() => {});
   }
+}
+
+/**
+ * Fails before a search that would lead outside. Git would look for a tracked file also behind a link that has taken the
+ * place of the file's folder.
+ */
+async function refuseMovedFolders(run: RunGit, top: string, isInside: IsInside): Promise<void> {
+  const changes = ['--name-only', '--diff-filter=D', '-z', '--ignore-submodules', '--', '.'];
+  const missing = (await run(['diff-files', ...changes])).stdout.split('\0').filter(Boolean);
+  const folders = [...new Set(missing.map((file) => resolve(top, dirname(file))))];
+  const checks = folders.map((path) => isInside(path).catch(() => true));
+  if ((await Promise.all(checks)).includes(false)) throw outside();
+}
+
+/** Fails for a file or folder that is named by its id: it may be one of those around the opened folder. */
+async function refuseFilesByTheirId(run: RunGit, args: readonly string[]): Promise<void> {
+  const types = revisionsOf(args).map((name) => run(['cat-file', '-t', `${name}^{}`]).catch(() => null));
+  const named = (await Promise.all(types)).map((type) => type?.stdout.trim());
+  if (named.includes('blob') || named.includes('tree')) throw notByItsId();
 }
 
 const outside = () =>
@@ -129,7 +141,7 @@ async function entriesOf(folder: string, names: RegExp): Promise<string[]> {
 async function leadsOutside(
   entries: readonly string[],
   objects: string,
-  isInside: (path: string) => Promise<boolean>,
+  isInside: IsInside,
 ): Promise<boolean> {
   const inner = entries.map((entry) =>
     readdir(entry, { recursive: true, withFileTypes: true }).catch(() => []),
