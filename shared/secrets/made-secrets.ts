@@ -1,10 +1,9 @@
 // Passwords that people make up show what they are: words joined with digits or signs, such as "kettle25" or "Kettle!6".
 // Where a text speaks of a password or a login at all, each such word is taken for one, whatever the words between say.
+import type { Mask } from './mask.ts';
 import { type Candidate, maskCandidates } from './named-secrets.ts';
 import { EVENT, NAMES, OTHER_NOUNS } from './secret-names.ts';
 import { looksMade } from './secret-words.ts';
-
-type Mask = (secret: string) => string;
 
 const SECRET = `${NAMES.password}|(?:pass(?:w(?:or)?d|w(?:o|ö|oe)rt(?:er)?|code|phrase)|kennw(?:o|ö|oe)rt(?:er)?|(?<!\\p{L})(?:pin|pw|cred(?:ential)?))s?|(?<!\\p{L})(?:logins|zugänge|zugangsdaten|anmeldedaten)`;
 const NETWORK = '(?<!\\p{L})(?:wi-?fi|wlan)';

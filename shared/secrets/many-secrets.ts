@@ -1,5 +1,6 @@
 // Several secrets under one name, as programs tell them: "recovery_codes": ["k3f9-22ab", "77xq-91cd"], and the same over
 // several lines.
+import type { Mask } from './mask.ts';
 import { NAMES } from './secret-names.ts';
 import { isCode, isRemark, looksSecret } from './secret-words.ts';
 
@@ -29,7 +30,7 @@ const ITEM = new RegExp(
 );
 const IS_VALUE = /key|value|secret|token|code|pass|pin/i;
 
-export const maskMany = (text: string, mask: (secret: string) => string): string =>
+export const maskMany = (text: string, mask: Mask): string =>
   text.replace(MANY, (_whole, ...found) => {
     const { lead, list = '', passwords, codes }: Record<string, string | undefined> = found.at(-1);
     const masked = list.replace(ITEM, (item: string, ...its) => {

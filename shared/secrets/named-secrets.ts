@@ -1,5 +1,6 @@
 // Secrets that stand right where a text says what they are: "door code: 4711", "the password for the house is kettle25",
 // "4711 is my PIN". Any text is searched for them, also an answer or a page, where nothing else may be taken for one.
+import type { Mask } from './mask.ts';
 import {
   ANY_LOCK,
   CARD_CODE,
@@ -14,8 +15,6 @@ import {
   SECRET_NAMES,
 } from './secret-names.ts';
 import { looksChosen, looksSecret } from './secret-words.ts';
-
-type Mask = (secret: string) => string;
 
 /** A word or number that may be a secret, with what stands around it. */
 export interface Candidate {

@@ -1,9 +1,8 @@
 // Passwords that only a person's own message tells like this. Other texts speak of passwords in the same words.
+import type { Mask } from './mask.ts';
 import { ENDS, FOLLOWS, IN_LOWER_CASE, PASSWORD } from './password-words.ts';
 import { NAMES } from './secret-names.ts';
 import { isAside, isCode, isRemark } from './secret-words.ts';
-
-type Mask = (secret: string) => string;
 
 /** Hides them, each way of telling one after the other: a later one sees what an earlier one has left. */
 export function maskToldInPassing(text: string, mask: Mask): string {

@@ -1,6 +1,6 @@
 // Keys that services make look like nothing else: long, with letters and digits at random. Pages that list them often call
 // them just "Key", as issues, settings and songs have one, too. So both must be there, the name and the look.
-type Mask = (secret: string) => string;
+import type { Mask } from './mask.ts';
 
 /** What a key may be called that everybody may read, or that finds something */
 const OTHER_KEY =

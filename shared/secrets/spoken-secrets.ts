@@ -2,7 +2,9 @@
 // could be it counts as it, unless it is known to be something else. A question about passwords tells none but those that
 // look made up. Who names a door or an alarm speaks of no secret yet: there only a number counts that is told of that
 // very thing.
+
 import { BEFORE_NAME, BEFORE_PASSWORD, maskMadeInMessage, maskMadeInText } from './made-secrets.ts';
+import type { Mask } from './mask.ts';
 import {
   type Candidate,
   isPhoneNumber,
@@ -16,8 +18,6 @@ import { maskToldInPassing } from './passing-secrets.ts';
 import { ANY_LOCK, IN_MESSAGE, IS, OTHER_CODES, OTHER_NOUNS, SECRET_NAMES } from './secret-names.ts';
 import { isProduct, looksSecret } from './secret-words.ts';
 import { isSentCode } from './sent-codes.ts';
-
-type Mask = (secret: string) => string;
 
 /**
  * The longest text that was typed as a message. What is longer was pasted: it has words like "key" and "log

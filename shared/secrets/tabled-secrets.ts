@@ -1,10 +1,9 @@
 // Secrets in tables and lists of values: what a column is called tells what all of its cells are, and a name at the
 // beginning of a line what stands beside it.
+import type { Mask } from './mask.ts';
 import { OTHER_LABEL } from './named-secrets.ts';
 import { NAMES, nameOf, SECRET_NAMES } from './secret-names.ts';
 import { isCode, isRemark, looksChosen, looksSecret, phraseIn } from './secret-words.ts';
-
-type Mask = (secret: string) => string;
 
 export const maskTables = (text: string, mask: Mask): string =>
   [maskCodes, maskBeside, maskExports, maskColumns, maskSnapshotColumns, maskLoginRows].reduce(

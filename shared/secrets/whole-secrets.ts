@@ -1,5 +1,6 @@
 // Passwords and keys with signs in them that elsewhere part words: "Blau=Wal7", "k7/Qp2", "Blau(Wal7". Where a text names
 // one, it goes as a whole.
+import type { Mask } from './mask.ts';
 import { isTold } from './named-secrets.ts';
 import { NAMES, nameOf } from './secret-names.ts';
 import { looksSecret } from './secret-words.ts';
@@ -49,7 +50,7 @@ const BELOW_NAME = new RegExp(
 
 const ENDS_SENTENCE = /[.;!?]\s/;
 
-export function maskWholeWords(text: string, mask: (secret: string) => string): string {
+export function maskWholeWords(text: string, mask: Mask): string {
   let last = text.length;
   const isNamed = (word: string, at: number) => {
     const before = text.slice(Math.max(0, at - 120), at);

@@ -1,0 +1,2 @@
+/** Takes a secret that was found, and gives what is to stand in its place. */
+export type Mask = (secret: string) => string;
