@@ -21,6 +21,14 @@ type Checked =
   | { readonly ok: true; readonly messages: readonly EmailMessage[] }
   | { readonly ok: false; readonly reason: Reason; readonly message: string };
 
+interface SentMail {
+  readonly index: number;
+  readonly recipient: string;
+  readonly subject: string;
+  readonly id: string;
+  readonly threadId: string | null;
+}
+
 type Policy = Pick<ProductPolicy, 'requireFeatureProductPolicy'>;
 
 export type GmailSending = ReturnType<typeof createGmailSending>;
@@ -184,13 +192,10 @@ export function createGmailSending(account: GoogleAccount, productPolicy: Policy
       return { ok: false, action, reason: 'gmail_message_details_invalid', message };
     }
 
-    const sent: { index: number; recipient: string; subject: string; id: string; threadId: string | null }[] =
-      [];
-    const evidence = { provider: 'Gmail API', messages: sent };
-    const count = plan.messages.length;
+    const sent: SentMail[] = [];
     let sending = -1;
     const { doneSoFar } = currentExecution() ?? {};
-    if (doneSoFar && count > 1)
+    if (doneSoFar && plan.messages.length > 1)
       doneSoFar.tell = () => (sending < 0 ? '' : whoGotIt({ outcomeUnknown: true }, plan.messages, sending));
     for (const [index, message] of plan.messages.entries()) {
       const { recipient, subject } = message;
@@ -198,35 +203,10 @@ export function createGmailSending(account: GoogleAccount, productPolicy: Policy
       const unsent = sent.length > 0 ? 'Nothing else was sent.' : 'Nothing was sent.';
       const outcome = await send(message, plan.accountEmail, unsent);
       sending = -1;
-      if ('id' in outcome) {
-        sent.push({ index, recipient, subject, ...outcome });
-        continue;
-      }
-      const partial = sent.length > 0;
-      const stopped = outcome.outcomeUnknown && index < count - 1 ? ' No later messages were sent.' : '';
-      const before = partial ? `Gmail sent ${sent.length} of ${count} messages before stopping. ` : '';
-      const failed = [
-        { index, recipient, reason: outcome.reason, uncertain: outcome.outcomeUnknown === true },
-      ];
-      const told = { partial, sent, failed, action, evidence };
-      const text = before + outcome.message + stopped;
-      if (!partial) return { ...outcome, ...told, message: text };
-      return {
-        ...stoppedHalfway(outcome, plan.messages, index),
-        ...told,
-        message: `${text} ${whoGotIt(outcome, plan.messages, index)}`,
-      };
+      if (!('id' in outcome)) return { ...notAllSent(outcome, plan.messages, sent), action };
+      sent.push({ index, recipient, subject, ...outcome });
     }
-
-    const done = { ok: true, action, source: 'gmail_api', presentation: 'conversation', evidence };
-    const [only] = sent;
-    if (!only || count > 1) {
-      const output = { status: 'sent', sentCount: count, totalCount: count, messages: sent };
-      return { ...done, message: `Gmail sent ${count} separate messages.`, output };
-    }
-    const { recipient, subject, id: messageId, threadId } = only;
-    const output = { recipient, subject, status: 'sent', messageId, threadId };
-    return { ...done, message: `Email sent to ${recipient} with subject “${subject}”.`, output };
+    return { ...allSent(sent), action };
   }
 
   async function send(
@@ -267,6 +247,48 @@ export function createGmailSending(account: GoogleAccount, productPolicy: Policy
   }
 
   return Object.freeze({ prepareGmailSend, runGmailSendPlan });
+}
+
+const evidenceOf = (sent: readonly SentMail[]) => ({ provider: 'Gmail API', messages: sent });
+
+function allSent(sent: readonly SentMail[]): TaskExecution {
+  const done = {
+    ok: true,
+    source: 'gmail_api',
+    presentation: 'conversation',
+    evidence: evidenceOf(sent),
+  } as const;
+  const [only, ...others] = sent;
+  if (!only || others.length > 0) {
+    const count = sent.length;
+    const output = { status: 'sent', sentCount: count, totalCount: count, messages: sent };
+    return { ...done, message: `Gmail sent ${count} separate messages.`, output };
+  }
+  const { recipient, subject, id: messageId, threadId } = only;
+  const output = { recipient, subject, status: 'sent', messageId, threadId };
+  return { ...done, message: `Email sent to ${recipient} with subject “${subject}”.`, output };
+}
+
+/** The result when a message could not be sent, with what became of those before it and after it. */
+function notAllSent(
+  outcome: TaskExecution,
+  messages: readonly EmailMessage[],
+  sent: readonly SentMail[],
+): TaskExecution {
+  const [index, count] = [sent.length, messages.length];
+  const partial = index > 0;
+  const stopped = outcome.outcomeUnknown && index < count - 1 ? ' No later messages were sent.' : '';
+  const before = partial ? `Gmail sent ${index} of ${count} messages before stopping. ` : '';
+  const recipient = messages[index]?.recipient;
+  const failed = [{ index, recipient, reason: outcome.reason, uncertain: outcome.outcomeUnknown === true }];
+  const told = { partial, sent, failed, evidence: evidenceOf(sent) };
+  const message = before + outcome.message + stopped;
+  if (!partial) return { ...outcome, ...told, message };
+  return {
+    ...stoppedHalfway(outcome, messages, index),
+    ...told,
+    message: `${message} ${whoGotIt(outcome, messages, index)}`,
+  };
 }
 
 /**

@@ -229,52 +229,50 @@ export async function tellResult(
   return { ...execution, message: summary && summary !== fallback ? summary : message };
 }
 
+/** The result that asks for leave to make a call. */
 function approvalChallenge(
   { publishing }: ProviderTaskTools,
   plan: ProviderPlan,
   costPreview: CostPreview | null,
   isRead: boolean,
 ): TaskExecution {
-  const { connection, tool, goal } = plan;
+  const { connection, tool } = plan;
+  const transcript = plan.sequence?.transcript;
   const review = publishing().providerPublishingReview(plan);
   const app = providerDisplayLabel(connection);
-  const isNext = plan.sequence?.transcript.some(({ approval }) => approval);
+  const isNext = transcript?.some(({ approval }) => approval) === true;
   // The summary is the AI's, and a tool's result may have dictated it. What will run is said above it.
   const what = tool.title || argumentLabel(tool.name);
   const sent = publishing().mediaApprovalBody(plan);
   const body = redactSensitiveFields(sent);
-  const named = namesOfIds(body, plan.sequence?.transcript, plan.named);
-  const isOther = namesAnother(plan.summary, body, named, plan.sequence?.transcript);
+  const named = namesOfIds(body, transcript, plan.named);
+  const isOther = namesAnother(plan.summary, body, named, transcript);
   const summary = review.document
     ? `Review the ${isNext ? 'next ' : ''}proposed action in ${app}`
     : isOther
       ? `“${what}” in ${app}`
-      : plan.summary.replace(/\.$/, '');
-  const why = goal?.effect === 'read' ? 'to answer this' : isNext ? 'next' : 'first';
-  const sentences = [
-    review.document
-      ? `${summary}.`
-      : goal?.effect === 'read' || plan.seemsToRead
-        ? `Let ${app} run “${what}” ${why}?${isRead ? '' : ' It may do more than read.'}`
-        : `${summary} is ready for your review.`,
-    // The first sentence is the same for each image and for the text itself.
-    review.document && `${plan.summary.replace(/\.$/, '')}.`,
-    costPreview && `Estimated BigQuery processing: ${costPreview.estimatedBytesLabel}.`,
-    plan.unchecked && 'Its inputs could not be checked against what the app expects.',
-    isNext &&
-      (hasRun(plan) ? 'The very same has been done before.' : 'Earlier approved actions have already run.'),
-    isNext ? 'This next action still needs your approval.' : 'Nothing has changed yet.',
-  ];
-  const toolName = tool.title || tool.name;
-  const told = withLeftOut(tool.name, redactSensitiveFields(sent, tellingMask), plan.sequence?.transcript);
+      : withoutStop(plan.summary);
+  const told = withLeftOut(tool.name, redactSensitiveFields(sent, tellingMask), transcript);
   const { fields, isWhole } = shownArguments(withNamesOfIds(told, named), tool.inputSchema);
-  const before = recordsBefore(body, plan.sequence?.transcript);
+  const before = recordsBefore(body, transcript);
   return {
     ok: false,
     ...PROVIDER_ACTION,
     reason: 'permission_required',
     needsUserInput: true,
-    message: sentences.filter(Boolean).join(' '),
+    message: [
+      // The first sentence is the same for each image and for the text itself.
+      review.document
+        ? `${summary}. ${withoutStop(plan.summary)}.`
+        : whatToAllow(plan, { summary, what, isNext, isRead }),
+      costPreview && `Estimated BigQuery processing: ${costPreview.estimatedBytesLabel}.`,
+      plan.unchecked && 'Its inputs could not be checked against what the app expects.',
+      isNext &&
+        (hasRun(plan) ? 'The very same has been done before.' : 'Earlier approved actions have already run.'),
+      isNext ? 'This next action still needs your approval.' : 'Nothing has changed yet.',
+    ]
+      .filter(Boolean)
+      .join(' '),
     permission: {
       action: PROVIDER_ACTION.action,
       risk: plan.risk === 'financial' ? 'financial' : 'state_change',
@@ -291,12 +289,36 @@ function approvalChallenge(
       provider: connection.label,
       // The heading of a document's reviews is always the same, so each says which of the calls it is.
       summary: review.document ? plan.summary : summary,
-      requests: [{ method: 'ACTION', path: toolName, body }],
+      requests: [{ method: 'ACTION', path: tool.title || tool.name, body }],
       costPreview,
     },
     ...(isNext && { hasEarlierSteps: true }),
     providerPlan: { ...plan, ...(isOther && { summary }), named },
   };
+}
+
+const withoutStop = (sentence: string) => sentence.replace(/\.$/, '');
+
+/** What the person is asked: whether an app may look something up, or to review a change. */
+function whatToAllow(
+  { connection, goal, seemsToRead }: ProviderPlan,
+  {
+    summary,
+    what,
+    isNext,
+    isRead,
+  }: {
+    readonly summary: string;
+    readonly what: string;
+    readonly isNext: boolean;
+    readonly isRead: boolean;
+  },
+): string {
+  const isForAnswer = goal?.effect === 'read';
+  if (!isForAnswer && !seemsToRead) return `${summary} is ready for your review.`;
+  const why = isForAnswer ? 'to answer this' : isNext ? 'next' : 'first';
+  const more = isRead ? '' : ' It may do more than read.';
+  return `Let ${providerDisplayLabel(connection)} run “${what}” ${why}?${more}`;
 }
 
 function hasRun({ tool, arguments: args, sequence }: ProviderPlan): boolean {

@@ -44,6 +44,15 @@ const NOTHING_YET = /Nothing has (?:been sent|been saved or sent|changed yet)\.$
 const LONGEST_TOLD = 6000;
 const NOT_THIS_ONE = 'This action has not run yet.';
 
+/** What may have been changed before the step. */
+interface Past {
+  /** Other steps of the task were approved before this one. */
+  readonly hasEarlierSteps: boolean;
+  readonly mayHaveChanged: boolean;
+  /** An earlier attempt at this very step has perhaps happened. */
+  readonly mayHaveRun: boolean;
+}
+
 /**
  * Puts a step that needs leave before the user, and gives them a token in place of its plans. Any other execution is
  * returned as it came.
@@ -53,71 +62,29 @@ export async function attachApprovalChallenge(
   origin: ApprovalOrigin,
   proposals: Pick<Proposals, 'propose' | 'standings'>,
 ): Promise<TaskExecution> {
-  const { permission, reason } = execution;
+  const { permission, reason, approvalPreview, textRemark } = execution;
   if (reason !== 'permission_required' || !permission) return execution;
-  const { threadId, turnId, question, command, privateSession, activePageContext, credentials } = origin;
-  const {
-    pendingTask = null,
-    continuedTasks = [],
-    personalAgent,
-    attachments = [],
-    conversation = [],
-  } = origin;
-  const hasEarlierSteps =
-    origin.hasEarlierSteps === true ||
-    execution.hasEarlierSteps === true ||
-    // A plan that a new message goes on with comes from no approval.
-    [execution.taskPlanContinuation, ...continuedTasks].some(hasApprovedOutput);
   const subject = proposalSubject(execution, permission);
-  const unknown = (await proposals.standings(threadId)).filter(({ state }) => state === 'unknown');
-  const mayHaveChanged = hasEarlierSteps || unknown.length > 0;
-  const mayHaveRun = unknown.some((earlier) => isAlike(earlier.subject, subject));
-  const ending = mayHaveRun ? MAY_HAVE_RUN : NOT_THIS_ONE;
-  const toldOf = (text = '') => (mayHaveChanged ? text.replace(NOTHING_YET, ending) : text);
-  const about = redactTaskText(contentInShort(execution.approvalPreview), threadId);
-  const secrets = secretsShown(execution.approvalPreview, threadId);
-  const step: ProposedStep = {
-    threadId,
-    turnId,
-    ...(question && { question }),
-    command,
-    privateSession,
-    activePageContext,
-    activeBrowserUrl: withoutHandoffCredential(textOf(origin.activeBrowserUrl).trim()) || null,
-    voiceProposal: toldAloud(toldOf(origin.assistantMessage || execution.message || command), {
-      subject,
-      content: redactTaskText(JSON.stringify(contentOf(execution.approvalPreview)), threadId),
-    }),
-    permission,
-    subject,
-    ...(about && { about }),
-    ...(secrets.length > 0 && { secretsShown: secrets }),
-    plans: plansOf(execution),
-    pendingTask,
-    ...(attachments.length > 0 && { attachments }),
-    ...(conversation.length > 0 && { conversation }),
-    hasEarlierSteps,
-    ...(mayHaveRun && { mayHaveRun }),
-    ...(credentials && { credentials }),
-    ...(personalAgent && { personalAgent }),
-  };
-  const { standing, isRepeated } = await proposals.propose(step, continuedTasks);
-  const message = [inTrueOrder(toldOf(execution.message)), isRepeated && PRESS].filter(Boolean).join(' ');
+  const past = await pastOf(execution, origin, subject, proposals);
+  const step = stepOf(execution, origin, permission, subject, past);
+  const { standing, isRepeated } = await proposals.propose(step, origin.continuedTasks ?? []);
+  const message = [inTrueOrder(withoutDenial(execution.message, past)), isRepeated && PRESS]
+    .filter(Boolean)
+    .join(' ');
 
   const challenge: ApprovalChallenge = {
     ...permission,
-    rememberAllowed: !privateSession && permissionCanBeRemembered(permission),
+    rememberAllowed: !origin.privateSession && permissionCanBeRemembered(permission),
     approvalToken: standing.approvalToken,
     expiresAt: standing.expiresAt,
     subject,
-    hasEarlierSteps: mayHaveChanged,
-    ...(mayHaveRun && { mayHaveRun }),
-    ...(execution.textRemark && { textRemark: execution.textRemark }),
+    hasEarlierSteps: past.mayHaveChanged,
+    ...(past.mayHaveRun && { mayHaveRun: true }),
+    ...(textRemark && { textRemark }),
   };
   const shown = Object.entries(execution).filter(
     ([name]) => !isOneOf(name, [...HIDDEN_PLANS, 'subject', 'hasEarlierSteps', 'textRemark']),
   );
-  const { approvalPreview } = execution;
   return {
     ...(Object.fromEntries(shown) as TaskExecution),
     ...(approvalPreview && { approvalPreview: valuesInTrueOrder(approvalPreview) }),
@@ -127,13 +94,77 @@ export async function attachApprovalChallenge(
   };
 }
 
+async function pastOf(
+  execution: TaskExecution,
+  { threadId, continuedTasks = [], ...origin }: ApprovalOrigin,
+  subject: ProposalSubject,
+  proposals: Pick<Proposals, 'standings'>,
+): Promise<Past> {
+  const hasEarlierSteps =
+    origin.hasEarlierSteps === true ||
+    execution.hasEarlierSteps === true ||
+    // A plan that a new message goes on with comes from no approval.
+    [execution.taskPlanContinuation, ...continuedTasks].some(hasApprovedOutput);
+  const unknown = (await proposals.standings(threadId)).filter(({ state }) => state === 'unknown');
+  return {
+    hasEarlierSteps,
+    mayHaveChanged: hasEarlierSteps || unknown.length > 0,
+    mayHaveRun: unknown.some((earlier) => isAlike(earlier.subject, subject)),
+  };
+}
+
+/** What is said of a step, unless that denies what may have been changed before it. */
+function withoutDenial(text = '', { mayHaveChanged, mayHaveRun }: Past): string {
+  return mayHaveChanged ? text.replace(NOTHING_YET, mayHaveRun ? MAY_HAVE_RUN : NOT_THIS_ONE) : text;
+}
+
+/** The step as it waits, with all that it takes to run it. */
+function stepOf(
+  execution: TaskExecution,
+  origin: ApprovalOrigin,
+  permission: ProposedStep['permission'],
+  subject: ProposalSubject,
+  past: Past,
+): ProposedStep {
+  const { threadId, turnId, question, command, privateSession, activePageContext, credentials } = origin;
+  const { pendingTask = null, personalAgent, attachments = [], conversation = [] } = origin;
+  const { approvalPreview } = execution;
+  const about = redactTaskText(contentInShort(approvalPreview), threadId);
+  const secrets = secretsShown(approvalPreview, threadId);
+  const said = withoutDenial(origin.assistantMessage || execution.message || command, past);
+  const content = redactTaskText(JSON.stringify(contentOf(approvalPreview)), threadId);
+  return {
+    threadId,
+    turnId,
+    ...(question && { question }),
+    command,
+    privateSession,
+    activePageContext,
+    activeBrowserUrl: withoutHandoffCredential(textOf(origin.activeBrowserUrl).trim()) || null,
+    voiceProposal: toldAloud(said, subject, content),
+    permission,
+    subject,
+    ...(about && { about }),
+    ...(secrets.length > 0 && { secretsShown: secrets }),
+    plans: plansOf(execution),
+    pendingTask,
+    ...(attachments.length > 0 && { attachments }),
+    ...(conversation.length > 0 && { conversation }),
+    hasEarlierSteps: past.hasEarlierSteps,
+    ...(past.mayHaveRun && { mayHaveRun: true }),
+    ...(credentials && { credentials }),
+    ...(personalAgent && { personalAgent }),
+  };
+}
+
 /**
  * A step in words, for whoever judges a spoken reply to it: whom it is for and all that it sends, as "Yes, at five" is
  * no yes to a letter that says four.
  */
 function toldAloud(
   message: string,
-  { subject: { what, where, toWhom }, content }: { subject: ProposalSubject; content?: string },
+  { what, where, toWhom }: ProposalSubject,
+  content: string | undefined,
 ): string {
   const named = [what, where, ...toWhom].filter(Boolean).join(', ');
   return [message, named, content].filter(Boolean).join('\n').slice(0, LONGEST_TOLD);

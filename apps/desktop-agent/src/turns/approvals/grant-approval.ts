@@ -20,6 +20,7 @@ import { asPersonalAgentAnswer } from '../results/personal-agent-answer.ts';
 import { turnResult } from '../results/turn-result.ts';
 import { waitsForSignIn } from '../results/waiting-task.ts';
 import { commitThread } from '../thread/commit-thread.ts';
+import type { ThreadState } from '../thread/thread-state.ts';
 import { moveOn } from './move-on.ts';
 import { runOwnedExecution } from './owned-execution.ts';
 import { notBegunNote } from './proposal-notes.ts';
@@ -57,7 +58,6 @@ export async function grantApproval(
   let hasSucceeded = false;
   let isConfirmed = false;
   let waiting = approval.pendingTask;
-  let revision: number | undefined;
   try {
     const ran = await runApproval(approval, approvalToken, services, (rest, isSure) => {
       hasSucceeded = true;
@@ -80,27 +80,32 @@ export async function grantApproval(
     const execution = outcome && !outcome.ok && waitsAsApproved ? asWaiting(outcome) : outcome;
     const { ok, evidenceCache } = execution ?? {};
     if (ok && evidenceCache) await commitThread(thread, { evidenceCache }, approval, services);
-    const state = await threads.get(threadId);
-    const serverState: AgentTurnServerState = {
-      threadId,
-      turnId,
-      privateSession,
-      executionState: 'terminal',
-      historyPersisted: !privateSession,
-      hasPendingTask: state.pendingTask !== null,
-      hasEvidenceCache: state.evidenceCache !== null,
-      signIns: state.signIns.map((one) => one.turnId),
-    };
-    if (execution && !privateSession) {
-      await logAction(services.rootDir, command, execution, startedAt, threadId);
-      const result = { ...turnResult({ execution, startedAt, pendingTask, planned: {} }), serverState };
-      revision = await saveAsResult(approval, execution, result, services);
-      await services.todoTurns.end(threadId, result);
-    }
+    const serverState = serverStateOf(approval, await threads.get(threadId));
+    if (!execution || privateSession) return { grant, command, execution, serverState };
+    await logAction(services.rootDir, command, execution, startedAt, threadId);
+    const result = { ...turnResult({ execution, startedAt, pendingTask, planned: {} }), serverState };
+    const revision = await saveAsResult(approval, execution, result, services);
+    await services.todoTurns.end(threadId, result);
     return { grant, command, execution, serverState, revision };
   } finally {
     await proposals.finish(approvalToken, isUnknown ? 'unknown' : hasSucceeded ? 'done' : 'failed');
   }
+}
+
+function serverStateOf(
+  { threadId, turnId, privateSession }: ProposedStep,
+  { pendingTask, evidenceCache, signIns }: ThreadState,
+): AgentTurnServerState {
+  return {
+    threadId,
+    turnId,
+    privateSession,
+    executionState: 'terminal',
+    historyPersisted: !privateSession,
+    hasPendingTask: pendingTask !== null,
+    hasEvidenceCache: evidenceCache !== null,
+    signIns: signIns.map((one) => one.turnId),
+  };
 }
 
 /**
