@@ -330,50 +330,52 @@ function answerInWords(message: string, { context }: AnyFacts): Written<typeof s
     : undefined;
 }
 
-/**
- * The proposal as the application takes it, with arguments as JSON text, which models cannot be trusted to
- * escape.
- */
-function proposalOf(
-  written: WrittenStep,
-  context: UnreadMembers<BrowserDecisionFacts>,
-): WrittenReply<'browserMCPDecision'> {
-  const { status, reason, tool: named, proof = [], results = [], asks = false } = written;
-  const message = written.message || reason;
-  if (!message && status !== 'action') throw new UnfitReply(`${status} needs message.`);
-  if (status === 'blocked') return { status, effect: 'blocked', message, needs_user_input: asks };
-  if (status === 'complete') {
-    const { required, collectedResultsAllowed } = membersOf(context.completionEvidenceContract);
-    const cites = collectedResultsAllowed && results.length > 0;
-    if (required && !cites && proof.length === 0) throw new UnfitReply('complete needs proof.');
-    const evidence = proof.map(({ criterion = 'The goal', target }) => ({
-      criterion,
-      target: provingReference(target, textOf(context.snapshot)),
-    }));
-    const unproven = written.isSure || cites ? [] : numbersBeyondProof(message, evidence, context);
-    if (unproven.length > 0) {
-      throw new UnfitReply(
-        `The proof does not show ${unproven.join(', ')}. Read it again: give in message what the page says, and as proof the element that says it. If message is right all the same, such as for a sum, give the same again.`,
-        { ...written, isSure: true } satisfies WrittenStep,
-      );
-    }
-    const args: CompletionProof = cites ? { collectedResults: results } : { evidence };
-    const told = withoutMail(message, `${textOf(context.goal)} ${textOf(context.url)}`);
-    return {
-      status,
-      effect: 'read',
-      message: told,
-      evidence: reason || message,
-      arguments: JSON.stringify(args),
-    };
-  }
+type StepContext = UnreadMembers<BrowserDecisionFacts>;
+type Proposal = WrittenReply<'browserMCPDecision'>;
 
-  if (!named) throw new UnfitReply('An action needs tool.');
+/** The proposal as the application takes it. */
+function proposalOf(written: WrittenStep, context: StepContext): Proposal {
+  const { status, reason, asks = false } = written;
+  const message = written.message || reason;
+  if (status === 'action') return actionOf(written, message, context);
+  if (!message) throw new UnfitReply(`${status} needs message.`);
+  return status === 'blocked'
+    ? { status, effect: 'blocked', message, needs_user_input: asks }
+    : completionOf(written, message, context);
+}
+
+/** The end of the task, with the elements that prove the answer. */
+function completionOf(written: WrittenStep, message: string, context: StepContext): Proposal {
+  const { reason, proof = [], results = [] } = written;
+  const { required, collectedResultsAllowed } = membersOf(context.completionEvidenceContract);
+  const cites = collectedResultsAllowed && results.length > 0;
+  if (required && !cites && proof.length === 0) throw new UnfitReply('complete needs proof.');
+  const evidence = proof.map(({ criterion = 'The goal', target }) => ({
+    criterion,
+    target: provingReference(target, textOf(context.snapshot)),
+  }));
+  const unproven = written.isSure || cites ? [] : numbersBeyondProof(message, evidence, context);
+  if (unproven.length > 0) {
+    throw new UnfitReply(
+      `The proof does not show ${unproven.join(', ')}. Read it again: give in message what the page says, and as proof the element that says it. If message is right all the same, such as for a sum, give the same again.`,
+      { ...written, isSure: true } satisfies WrittenStep,
+    );
+  }
+  const args: CompletionProof = cites ? { collectedResults: results } : { evidence };
+  return {
+    status: 'complete',
+    effect: 'read',
+    message: withoutMail(message, `${textOf(context.goal)} ${textOf(context.url)}`),
+    evidence: reason || message,
+    arguments: JSON.stringify(args),
+  };
+}
+
+/** The call of a tool, with its arguments as JSON text, which models cannot be trusted to escape. */
+function actionOf(written: WrittenStep, message: string, context: StepContext): Proposal {
   const tools = listOf(context.tools).map(membersOf);
   const snapshot = textOf(context.snapshot);
-  const names = { enum: tools.map(({ name }) => textOf(name)) };
-  const tool = tools.length > 0 ? (choiceIn(names, named) ?? choiceIn(names, `browser_${named}`)) : named;
-  if (!tool) throw new UnfitReply(`${named} is not among tools now.`);
+  const tool = toolOf(written, tools);
   const args = withWholeAddress(
     tool,
     membersOf(withTargets(written.arguments ?? {}, snapshot)),
@@ -395,7 +397,17 @@ function proposalOf(
     shown.some((one) => one.reference === target && one.role === 'button');
   const proposed =
     tool === BATCH ? batchOf(args, read, { effect, message: told, isButton }) : read(tool, args);
-  return { status, tool, effect, message: told, arguments: JSON.stringify(proposed) };
+  return { status: 'action', tool, effect, message: told, arguments: JSON.stringify(proposed) };
+}
+
+/** The tool that is meant, of those that are offered now. Many models leave out how all their names begin. */
+function toolOf({ tool: named }: WrittenStep, tools: readonly UnreadMembers<OfferedTool>[]): string {
+  if (!named) throw new UnfitReply('An action needs tool.');
+  if (tools.length === 0) return named;
+  const names = { enum: tools.map(({ name }) => textOf(name)) };
+  const tool = choiceIn(names, named) ?? choiceIn(names, `browser_${named}`);
+  if (!tool) throw new UnfitReply(`${named} is not among tools now.`);
+  return tool;
 }
 
 /**
