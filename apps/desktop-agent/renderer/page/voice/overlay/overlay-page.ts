@@ -18,8 +18,33 @@ import type { ApiRequest } from '../../../contracts/globals/api.ts';
 import type { RecordingClock, VoiceCaptureGlobal } from '../../../contracts/voice/voice-capture.ts';
 import { isMac } from '../../utilities/platform.ts';
 import { plainAnswer } from '../plain-answer.ts';
+import {
+  clearResultControls,
+  hideBar,
+  labelPause,
+  type Recovery,
+  STOP_AND_ASK,
+  showErrorInBar,
+  showListeningBar,
+  showPaused,
+  showResultBar,
+  showWorkingBar,
+} from './bar.ts';
 import { createVoiceCaptureAttempt, silenceLimits, type VoiceCaptureAttempt } from './capture.ts';
 import { type Conversation, createConversation, type SpokenAnswer } from './conversation.ts';
+import {
+  type Aim,
+  ASK_SHORTCUT,
+  clearResult,
+  labelRecord,
+  noteOnAnswer,
+  showListening,
+  showProblem,
+  showReady,
+  showTranscript,
+  showWorking,
+  targetOf,
+} from './panel.ts';
 import { createSpeaker } from './speech.ts';
 import { findSurfaces } from './surfaces.ts';
 
@@ -27,23 +52,9 @@ const TRANSCRIPTION_TIMEOUT_MS = 30_000;
 const DICTATION_COMMAND_TIMEOUT_MS = 1500;
 const SHORTEST_RECORDING = 1000;
 const DISMISS_MS = { dictationError: 2200, error: 5000, spoken: 4000, unspoken: 8000, stopped: 1500 };
-const SAID = { question: 'Speak naturally · sends when you pause', unspecified: 'the active app' };
 const WRITING = 'Writing response…';
 
-const ASK_SHORTCUT = isMac() ? 'Option (⌥) + Space' : 'Ctrl + Alt + Space';
 const NO_TARGET = 'Select a text field';
-const ASK_CONTROLS = {
-  finish: { text: 'Send now', label: `Stop listening and ask ${BRAND_NAME}`, title: 'Finish now' },
-  close: { text: 'Cancel', label: 'Cancel voice request', title: 'Cancel' },
-};
-const DICTATION_CONTROLS = {
-  finish: { text: 'Listening', label: 'Finish dictation and insert text', title: 'Finish dictation' },
-  close: { text: '', label: 'Close and discard dictation', title: 'Close without inserting' },
-};
-const PAUSE = { label: 'Pause voice input', title: 'Pause' };
-const RESUME = { label: 'Resume voice input', title: 'Resume' };
-
-type Recovery = 'microphone_settings' | 'retry_transcription';
 
 type ShortcutStart = Extract<ShortcutDictationMessage, { readonly action: 'start' }>;
 
@@ -73,9 +84,7 @@ export function createVoiceOverlayPage(parts: OverlayPageParts) {
   };
   let conversation: Conversation = conversations.open;
 
-  let voiceMode: VoiceMode = 'ask';
-  let targetName = '';
-  let canDictate = false;
+  let aim: Aim = { mode: 'ask', targetName: '', canDictate: false };
   let activeCapture: VoiceCaptureAttempt | undefined;
   let latestResult: Pick<SpokenAnswer, 'needsInput' | 'approvalToken'> | undefined;
   /** What runs in the bar, if anything does. */
@@ -94,7 +103,6 @@ export function createVoiceOverlayPage(parts: OverlayPageParts) {
   /** What the bar has heard and could not have written down. It is kept until it is, or the person gives it up. */
   let unwritten: Recorded | undefined;
 
-  const target = (unknown = SAID.unspecified) => targetName || unknown;
   const isRecording = () =>
     activeCapture?.recorder !== undefined && activeCapture.recorder.state !== 'inactive';
   const isCurrent = (attempt: VoiceCaptureAttempt) => attempt === activeCapture && !attempt.isCancelled;
@@ -104,9 +112,9 @@ export function createVoiceOverlayPage(parts: OverlayPageParts) {
   // The panel
 
   function updateOverlayState(state: VoiceOverlayState): void {
-    targetName = state.targetName?.trim() || targetName;
-    canDictate = state.canDictate;
-    if (activeCapture || insertionRecovery || voiceMode === 'ask') return;
+    const targetName = state.targetName?.trim() || aim.targetName;
+    aim = { ...aim, targetName, canDictate: state.canDictate };
+    if (activeCapture || insertionRecovery || aim.mode === 'ask') return;
     if (state.expanded && !shortcut) setVoiceMode('ask');
     else renderReadyState();
   }
@@ -125,55 +133,23 @@ export function createVoiceOverlayPage(parts: OverlayPageParts) {
   function setVoiceMode(mode: VoiceMode): void {
     insertionRecovery = false;
     stopSpeaking();
-    voiceMode = mode;
+    aim = { ...aim, mode };
     resetResultForCapture();
     renderReadyState();
   }
 
   function resetResultForCapture(): void {
     host.setLayout('ready').catch(() => {});
-    view.unmark('has-result');
-    for (const part of [
-      view.screenAccess,
-      view.exchange,
-      view.transcript,
-      view.answer,
-      view.result,
-      view.openTask,
-    ])
-      part.hidden = true;
-    view.transcript.textContent = '';
-    view.result.textContent = '';
+    clearResult(view);
     latestResult = undefined;
   }
 
   function renderReadyState(): void {
     setMicrophoneRecovery(false);
-    view.status.title = '';
-    const isAsk = voiceMode === 'ask';
-    if (isAsk) view.sayInPanel('Ask anything', 'Choose Start listening, then speak naturally.');
-    else if (canDictate) view.sayInPanel(`Dictate in ${target()}`, 'Your words appear at the cursor.');
-    else
-      view.sayInPanel(
-        'Choose where to dictate',
-        `Select a text field in another app, then reopen ${BRAND_NAME}.`,
-      );
-    view.record.disabled = !isAsk && !canDictate;
-    const text = isAsk ? 'Start listening' : 'Start dictation';
-    view.label(view.record, { text, label: text });
-    view.tipKey.textContent = isAsk ? ASK_SHORTCUT : 'Fn Space';
-    view.tipText.textContent = isAsk ? 'Ask from anywhere' : 'Dictation';
+    showReady(view, aim);
   }
 
-  function restoreRecordAction(): void {
-    const isAsk = voiceMode === 'ask';
-    const again = latestResult?.needsInput ? 'Reply' : 'Ask again';
-    const idle = isAsk ? 'Start listening' : 'Start dictation';
-    view.label(view.record, {
-      text: isAsk && latestResult ? again : idle,
-      label: isAsk && latestResult ? 'Ask another question' : idle,
-    });
-  }
+  const restoreRecordAction = () => labelRecord(view, aim, latestResult);
 
   function dismissExpandedPanel(): void {
     dropRetry();
@@ -229,14 +205,14 @@ export function createVoiceOverlayPage(parts: OverlayPageParts) {
     insertionRecovery = false;
     dropRetry();
     setMicrophoneRecovery(false);
-    report('start-listening', { mode: voiceMode, shortcut: isShortcut, canDictate, targetName });
+    report('start-listening', { ...aim, shortcut: isShortcut });
     stopSpeaking({ restore: false });
-    const attempt = createVoiceCaptureAttempt(parts, voiceMode);
+    const attempt = createVoiceCaptureAttempt(parts, aim.mode);
     // Whatever listened until now gives its microphone back first.
     activeCapture?.cancel();
     activeCapture = attempt;
     resetResultForCapture();
-    if (voiceMode === 'dictate' && !canDictate) {
+    if (aim.mode === 'dictate' && !aim.canDictate) {
       activeCapture = undefined;
       showError('Select a text field in another app, minimize this panel, and reopen it before dictating.', {
         label: NO_TARGET,
@@ -251,7 +227,7 @@ export function createVoiceOverlayPage(parts: OverlayPageParts) {
       });
       if (!isCurrent(attempt)) return;
       startSilenceDetection(attempt);
-      renderListening();
+      showListening(view, aim);
     } catch (error) {
       report('recording-error', { name: nameOf(error), message: errorMessage(error) });
       attempt.release();
@@ -269,44 +245,27 @@ export function createVoiceOverlayPage(parts: OverlayPageParts) {
   function fallSilent(): void {
     const attempt = activeCapture;
     if (attempt?.recorder?.state !== 'recording') return;
-    if (voiceMode === 'dictate') attempt.finish();
+    if (aim.mode === 'dictate') attempt.finish();
     else {
       cancelCapture(attempt);
       renderReadyState();
     }
   }
 
-  function renderListening(): void {
-    view.mark('is-listening', true);
-    const isAsk = voiceMode === 'ask';
-    view.sayInPanel(
-      'Listening…',
-      isAsk
-        ? `${BRAND_NAME} asks after a short pause. You can also choose Stop.`
-        : `Dictating in ${target()}. Choose Stop when you finish.`,
-    );
-    view.record.disabled = false;
-    view.label(view.record, {
-      text: 'Stop',
-      label: isAsk ? 'Stop listening and run task' : 'Stop listening and insert text',
-    });
-  }
-
   function startSilenceDetection(attempt: VoiceCaptureAttempt): void {
     attempt.listen({
-      ...silenceLimits(voiceMode, shortcut === 'ask'),
+      ...silenceLimits(aim.mode, shortcut === 'ask'),
       onNoSpeech() {
-        if (voiceMode === 'dictate') {
+        if (aim.mode === 'dictate') {
           // A quiet microphone may have heard more than the detector.
           view.barStatus.textContent = 'Finishing…';
           attempt.finish();
         } else if (shortcut === 'ask') cancelShortcutDictation();
       },
       onSilence() {
-        const isAsk = voiceMode === 'ask';
-        if (isAsk) view.sayInPanel('Thinking…', '');
+        if (aim.mode === 'ask') view.sayInPanel('Thinking…', '');
         else view.sayInPanel('Adding your words…', 'Preparing your text.');
-        if (shortcut === 'dictate') view.sayInBar('Finishing…', `Adding text in ${target()}`);
+        if (shortcut === 'dictate') view.sayInBar('Finishing…', `Adding text in ${targetOf(aim)}`);
         if (shortcut === 'ask') view.sayInBar('Thinking…', '');
         attempt.finish();
       },
@@ -319,7 +278,7 @@ export function createVoiceOverlayPage(parts: OverlayPageParts) {
     activeCapture = undefined;
     view.unmark('is-listening', 'is-working', 'is-paused');
     view.barStatus.textContent = 'Listening';
-    view.label(view.pause, PAUSE);
+    labelPause(view, false);
     if (shortcut) finishShortcutCapture();
   }
 
@@ -329,21 +288,23 @@ export function createVoiceOverlayPage(parts: OverlayPageParts) {
     if (!isCurrent(attempt)) return;
     dropRetry();
     const { size: bytes, type } = recorded.recording;
-    report('transcription-start', { bytes, type, mode: voiceMode });
+    report('transcription-start', { bytes, type, mode: aim.mode });
     attempt.release();
-    renderWorking();
+    showWorking(view, aim);
+    view.setFinish({ enabled: shortcut !== 'ask', busy: true });
+    if (shortcut) showWorkingBar(view, shortcut);
     try {
       if (bytes < SHORTEST_RECORDING)
         throw new Error('The recording was too short. Speak for a moment, then try again.');
-      const screen = voiceMode === 'ask' ? captureScreen() : undefined;
+      const screen = aim.mode === 'ask' ? captureScreen() : undefined;
       const text = await transcribe(recorded, attempt).catch((error: unknown) => {
         const isWorthKeeping = shortcut !== undefined && errorCode(error) !== NO_SPEECH;
         if (isCurrent(attempt) && isWorthKeeping) unwritten = recorded;
         throw error;
       });
       if (!isCurrent(attempt)) return;
-      showTranscript(text);
-      if (voiceMode === 'dictate') await deliverDictation(text, attempt);
+      showTranscript(view, text);
+      if (aim.mode === 'dictate') await deliverDictation(text, attempt);
       else await runTask(text, screen);
     } catch (error) {
       if (isCurrent(attempt)) showCaptureFailure(error);
@@ -368,32 +329,12 @@ export function createVoiceOverlayPage(parts: OverlayPageParts) {
     return text;
   }
 
-  function renderWorking(): void {
-    view.unmark('is-listening', 'is-paused');
-    view.mark('is-working', true);
-    view.record.disabled = true;
-    view.label(view.record, { text: 'Working…' });
-    const isAsk = voiceMode === 'ask';
-    if (isAsk) view.sayInPanel('Thinking…', '');
-    else view.sayInPanel('Adding your words…', `Adding them in ${target('the previous app')}.`);
-    view.setFinish({ enabled: shortcut !== 'ask', busy: true });
-    if (shortcut === 'ask') view.sayInBar('Thinking…', '');
-    if (shortcut === 'dictate')
-      view.label(view.finish, { text: 'Finishing…', label: 'Cancel dictation', title: 'Cancel dictation' });
-  }
-
-  function showTranscript(text: string): void {
-    view.transcript.textContent = text;
-    view.transcript.hidden = false;
-    view.exchange.hidden = false;
-  }
-
   function settle(attempt: VoiceCaptureAttempt): void {
     if (attempt !== activeCapture) return;
     activeCapture = undefined;
     view.unmark('is-working');
     view.setFinish({ enabled: true, busy: false });
-    view.record.disabled = voiceMode === 'dictate' && !canDictate;
+    view.record.disabled = aim.mode === 'dictate' && !aim.canDictate;
     if (!speaker.isSpeaking && !microphoneRecoveryPending) restoreRecordAction();
     if (shortcut === 'dictate' && finishTimer === undefined && !unwritten) finishShortcutCapture();
   }
@@ -410,12 +351,11 @@ export function createVoiceOverlayPage(parts: OverlayPageParts) {
   // Dictation
 
   async function deliverDictation(text: string, attempt: VoiceCaptureAttempt): Promise<void> {
-    const action = await classifyDictationCommand(text, attempt);
+    const isSending = await isOrderToSend(text, attempt, request);
     if (!isCurrent(attempt)) return;
     // What the host has begun can't be taken back.
     view.setFinish({ enabled: false, busy: true });
-    const isSending = action === 'submit';
-    const into = target('the previous app');
+    const into = targetOf(aim, 'the previous app');
     view.sayInPanel(
       isSending ? 'Sending…' : 'Inserting text…',
       isSending ? `Sending from ${into}.` : `Adding it in ${into}.`,
@@ -436,25 +376,6 @@ export function createVoiceOverlayPage(parts: OverlayPageParts) {
     throw new Error(answer.error || `${BRAND_NAME} could not ${what}.`);
   }
 
-  /** Whether the words are an order to send. In doubt they are text. */
-  async function classifyDictationCommand(transcript: string, attempt: VoiceCaptureAttempt) {
-    const ask = async (signal: AbortSignal) => {
-      const response = await request('/api/voice/dictation-command', {
-        method: 'POST',
-        headers: { 'content-type': 'application/json' },
-        body: jsonText({ transcript }),
-        signal,
-      });
-      const reply = await response.json();
-      return response.ok && reply.ok && reply.action === 'submit';
-    };
-    const limit = DICTATION_COMMAND_TIMEOUT_MS;
-    const isCommand = await attempt
-      .request(ask, limit, 'Dictation command check timed out.')
-      .catch(() => false);
-    return isCommand ? 'submit' : 'insert_text';
-  }
-
   // Questions
 
   const captureScreen = () => host.captureScreen().catch(() => undefined);
@@ -467,7 +388,7 @@ export function createVoiceOverlayPage(parts: OverlayPageParts) {
     const isShortcut = shortcut === 'ask';
     const id = shortcutConversationId;
     const isWanted = () => !isShortcut || id === shortcutConversationId;
-    report('ask-command-handoff', { length: command.length, shortcut: isShortcut, mode: voiceMode });
+    report('ask-command-handoff', { length: command.length, shortcut: isShortcut, mode: aim.mode });
     if (!command) throw new Error('I didn’t hear a request. Speak for a moment, then try again.');
     view.sayInPanel('Thinking…', '');
     if (isShortcut) view.barStatus.textContent = 'Thinking…';
@@ -501,7 +422,7 @@ export function createVoiceOverlayPage(parts: OverlayPageParts) {
 
   function renderAnswer(command: string, answer: SpokenAnswer, screen: VoiceScreenCapture | undefined): void {
     showAnswerText(plainAnswer(answer.text));
-    view.sayInPanel(command, answerNote(answer));
+    view.sayInPanel(command, noteOnAnswer(answer));
     view.status.title = command;
     view.screenAccess.hidden = !(
       screen?.ok === false &&
@@ -522,21 +443,19 @@ export function createVoiceOverlayPage(parts: OverlayPageParts) {
     console.error('[Voice] Voice overlay error:', message);
     stopSpeaking({ restore: false });
     activeCapture?.release();
-    view.unmark('is-listening', 'is-working', 'is-paused', 'has-result');
-    view.sayInPanel(label, message);
-    view.status.title = '';
-    view.record.disabled = voiceMode === 'dictate' && !canDictate;
-    setMicrophoneRecovery(recovery === 'microphone_settings');
+    const needsSettings = recovery === 'microphone_settings';
+    showProblem(view, aim, { label, message, needsSettings });
+    setMicrophoneRecovery(needsSettings);
     view.mark('is-transcription-retry', recovery === 'retry_transcription');
-    const idle = voiceMode === 'dictate' ? 'Start dictation' : 'Start listening';
-    view.label(
-      view.record,
-      microphoneRecoveryPending
-        ? { text: 'Open Settings', label: 'Open microphone settings' }
-        : { text: idle, label: idle },
-    );
-    if (shortcut === 'dictate') renderDictationError(label, message, recovery);
-    if (shortcut === 'ask') renderShortcutError(label, message, recovery);
+    if (shortcut === 'ask' && recovery !== 'retry_transcription') {
+      showResult(label, message, 'message');
+      scheduleShortcutDismiss(DISMISS_MS.error);
+    } else if (shortcut) {
+      showErrorInBar(view, shortcut, { label, message, recovery });
+      if (recovery) return;
+      clearFinishTimer();
+      finishTimer = setTimeout(finishShortcutCapture, DISMISS_MS.dictationError);
+    }
   }
 
   function showMicrophoneError(error: unknown): void {
@@ -588,49 +507,33 @@ export function createVoiceOverlayPage(parts: OverlayPageParts) {
     activeCapture = undefined;
     view.unmark('is-listening', 'is-working', 'is-paused');
     stopSpeaking();
-    voiceMode = isAsk ? 'ask' : 'dictate';
-    shortcut = voiceMode;
-    targetName = message.targetName?.trim() ?? '';
-    canDictate = targetName !== '';
+    const targetName = message.targetName?.trim() ?? '';
+    aim = { mode: isAsk ? 'ask' : 'dictate', targetName, canDictate: targetName !== '' };
+    shortcut = aim.mode;
     if (isAsk) shortcutConversationId++;
     asking = undefined;
     clearFinishTimer();
     resetResultControls();
-    showBar(isAsk ? 'is-shortcut-ask' : 'is-shortcut-capture');
-    view.sayInBar('Listening', isAsk ? SAID.question : shortcutListeningHelp());
+    takePlaceOfPanel({ isResult: false });
+    showListeningBar(view, aim);
     view.setFinish({ enabled: true, busy: false });
-    labelBar(isAsk ? ASK_CONTROLS : DICTATION_CONTROLS);
-    view.label(view.pause, PAUSE);
     const command = message.command.trim();
-    if (!isAsk && !canDictate)
+    if (!isAsk && !aim.canDictate)
       showError('Select a text field in another app, then press Fn Space again.', { label: NO_TARGET });
     else if (isAsk && command) void runShortcutWakeCommand(command);
     else void startListening({ isShortcut: true });
   }
 
-  function showBar(mark: 'is-shortcut-capture' | 'is-shortcut-ask' | 'is-shortcut-result'): void {
-    view.unmark('is-shortcut-capture', 'is-shortcut-ask', 'is-shortcut-result');
-    view.mark(mark, true);
-    showsResult = mark === 'is-shortcut-result';
+  function takePlaceOfPanel({ isResult }: { readonly isResult: boolean }): void {
+    showsResult = isResult;
     showPanel(false);
-    view.bar.hidden = false;
-  }
-
-  function labelBar({ finish, close }: typeof ASK_CONTROLS): void {
-    view.label(view.finish, finish);
-    view.label(view.close, close);
-  }
-
-  function shortcutListeningHelp(): string {
-    if (shortcut === 'ask') return 'Ask anything';
-    return targetName ? `Dictating in ${targetName}` : 'Select a text field and try again';
   }
 
   /** What was said together with the wake phrase is asked at once. */
   async function runShortcutWakeCommand(command: string): Promise<void> {
     const id = shortcutConversationId;
     resetResultForCapture();
-    showTranscript(command);
+    showTranscript(view, command);
     view.mark('is-working', true);
     view.sayInBar('Thinking…', command);
     view.setFinish({ enabled: false, busy: true });
@@ -653,12 +556,7 @@ export function createVoiceOverlayPage(parts: OverlayPageParts) {
     if (!isPausing) tellOthers();
     if (isPausing) attempt.stopListening();
     else startSilenceDetection(attempt);
-    view.mark('is-paused', isPausing);
-    view.sayInBar(
-      isPausing ? 'Paused' : 'Listening',
-      isPausing ? 'Resume when you’re ready' : shortcutListeningHelp(),
-    );
-    view.label(view.pause, isPausing ? RESUME : PAUSE);
+    showPaused(view, isPausing, aim);
   }
 
   /** Makes a question of the whole recording, with what was dictated before. */
@@ -673,19 +571,17 @@ export function createVoiceOverlayPage(parts: OverlayPageParts) {
     shortcutConversationId++;
     clearFinishTimer();
     setVoiceMode('ask');
-    showBar('is-shortcut-ask');
+    takePlaceOfPanel({ isResult: false });
     view.unmark('is-paused');
     view.mark('is-listening', true);
-    view.sayInBar('Listening', SAID.question);
-    view.label(view.record, { text: 'Stop', label: ASK_CONTROLS.finish.label });
-    view.label(view.pause, PAUSE);
-    labelBar(ASK_CONTROLS);
+    showListeningBar(view, aim);
+    view.label(view.record, { text: 'Stop', label: STOP_AND_ASK });
   }
 
   function finishShortcutDictation(): void {
     if (unwritten) {
       const recorded = unwritten;
-      activeCapture = createVoiceCaptureAttempt(parts, voiceMode, recorded.clock);
+      activeCapture = createVoiceCaptureAttempt(parts, aim.mode, recorded.clock);
       void transcribeAndRun(recorded, activeCapture);
     } else if (microphoneRecoveryPending) void openMicrophoneSettings();
     else if (isRecording()) activeCapture?.finish();
@@ -723,9 +619,7 @@ export function createVoiceOverlayPage(parts: OverlayPageParts) {
     shortcut = undefined;
     showsResult = false;
     resetResultControls();
-    view.unmark('is-shortcut-capture', 'is-shortcut-ask', 'is-shortcut-result', 'is-paused', 'is-speaking');
-    labelBar(DICTATION_CONTROLS);
-    view.bar.hidden = true;
+    hideBar(view);
     // The panel must not go on telling what the bar did.
     renderReadyState();
     host.finishShortcut({ hide }).catch(() => {});
@@ -733,58 +627,21 @@ export function createVoiceOverlayPage(parts: OverlayPageParts) {
 
   function resetResultControls(): void {
     clearTimeout(resultTimer);
-    view.barOpenTask.hidden = true;
-    view.barReview.hidden = true;
-    view.barStopAudio.hidden = true;
-    view.label(view.close, DICTATION_CONTROLS.close);
+    clearResultControls(view);
   }
 
-  function renderDictationError(label: string, message: string, recovery: Recovery | undefined): void {
-    view.sayInBar(label, message);
-    view.setFinish({ enabled: true, busy: false });
-    if (recovery === 'microphone_settings') {
-      const title = 'Open microphone settings';
-      view.label(view.finish, { text: 'Open Settings', label: title, title });
-    } else if (recovery)
-      view.label(view.finish, {
-        text: 'Retry dictation',
-        label: 'Retry dictation',
-        title: 'Retry the same recording',
-      });
-    else {
-      view.label(view.finish, { text: label, label: 'Dismiss voice error', title: 'Dismiss' });
-      clearFinishTimer();
-      finishTimer = setTimeout(finishShortcutCapture, DISMISS_MS.dictationError);
-    }
-  }
-
-  function showResultView(status: string, help: string, what: 'answer' | 'message'): void {
+  function showResult(status: string, help: string, what: 'answer' | 'message'): void {
     shortcut = undefined;
     resetResultControls();
-    view.unmark('is-listening', 'is-paused');
-    showBar('is-shortcut-result');
-    view.sayInBar(status, help);
-    view.barHelp.title = help;
-    view.label(view.close, { text: 'Dismiss', label: `Dismiss ${what}`, title: 'Dismiss' });
-  }
-
-  function renderShortcutError(label: string, message: string, recovery: Recovery | undefined): void {
-    if (recovery === 'retry_transcription') {
-      view.sayInBar(label, message);
-      view.setFinish({ enabled: true, busy: false });
-      const title = 'Try the same recording again';
-      view.label(view.finish, { text: 'Try again', label: 'Try again', title });
-      return;
-    }
-    showResultView(label, message, 'message');
-    scheduleShortcutDismiss(DISMISS_MS.error);
+    takePlaceOfPanel({ isResult: true });
+    showResultBar(view, status, help, what);
   }
 
   function renderShortcutAnswer(answer: SpokenAnswer): void {
     const { needsApproval, step } = answer;
     const isAsking = answer.needsInput || needsApproval;
     const spoken = step || plainAnswer(answer.text);
-    showResultView(isAsking ? 'Input needed' : 'Answer', spoken || 'The answer is ready.', 'answer');
+    showResult(isAsking ? 'Input needed' : 'Answer', spoken || 'The answer is ready.', 'answer');
     view.barOpenTask.hidden = conversation.isPrivate || isAsking;
     view.barReview.hidden = conversation.isPrivate || !isAsking;
     // A question whether a step may be done stays until somebody has seen it.
@@ -859,10 +716,25 @@ export function createVoiceOverlayPage(parts: OverlayPageParts) {
   return handleShortcutDictation;
 }
 
-function answerNote({ needsApproval, needsInput, sawScreen }: SpokenAnswer): string {
-  if (needsApproval) return `${BRAND_NAME} needs your approval.`;
-  if (needsInput) return `${BRAND_NAME} needs your input.`;
-  return sawScreen ? '' : 'Couldn’t read the screen.';
+/** Whether dictated words are no text but an order to send. In doubt they are text. */
+function isOrderToSend(
+  transcript: string,
+  attempt: VoiceCaptureAttempt,
+  request: ApiRequest,
+): Promise<boolean> {
+  const ask = async (signal: AbortSignal) => {
+    const response = await request('/api/voice/dictation-command', {
+      method: 'POST',
+      headers: { 'content-type': 'application/json' },
+      body: jsonText({ transcript }),
+      signal,
+    });
+    const reply = await response.json();
+    return response.ok && reply.ok && reply.action === 'submit';
+  };
+  return attempt
+    .request(ask, DICTATION_COMMAND_TIMEOUT_MS, 'Dictation command check timed out.')
+    .catch(() => false);
 }
 
 function failureLabel(message: string): string {

@@ -22,6 +22,8 @@ export interface ControlTexts {
   readonly title?: string;
 }
 
+export type Surfaces = ReturnType<typeof findSurfaces>;
+
 export function findSurfaces(page: Document) {
   const find = <Kind extends HTMLElement = HTMLElement>(id: string) => {
     const element = page.getElementById(id);
