@@ -1,5 +1,6 @@
-import { ArrowUp, AudioLines, MessageCircle, PanelRight } from 'lucide-preact';
+import { ArrowUp, MessageCircle, PanelRight } from 'lucide-preact';
 import { brandText } from '../../core/brand-text.ts';
+import { VoiceModeButton } from '../../core/controls/composer-buttons.tsx';
 import { DictationButton } from '../../core/controls/dictation-button.tsx';
 import { SurfaceButton } from '../../core/surface-button.tsx';
 import { SurfaceElement } from '../../core/surface-element.tsx';
@@ -64,14 +65,7 @@ function DockForm() {
         aria-expanded="false"
       />
       <DictationButton surface="assistantShell" id="assistant-dock-dictate" />
-      <SurfaceButton
-        surface="assistantShell"
-        id="assistant-dock-voice"
-        className="voice-mode-button"
-        label="Ask by voice"
-      >
-        <AudioLines aria-hidden="true" />
-      </SurfaceButton>
+      <VoiceModeButton surface="assistantShell" id="assistant-dock-voice" />
       <SurfaceElement
         surface="assistantShell"
         as="button"

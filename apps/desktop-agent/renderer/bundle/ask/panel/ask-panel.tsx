@@ -1,7 +1,11 @@
-import { AudioLines, GripVertical, Plus, X } from 'lucide-preact';
+import { GripVertical, X } from 'lucide-preact';
 import { brandText } from '../../core/brand-text.ts';
 import { BrandMark } from '../../core/controls/brand-mark.tsx';
-import { ComposerButtons } from '../../core/controls/composer-buttons.tsx';
+import {
+  AddToPromptButton,
+  ComposerButtons,
+  VoiceModeButton,
+} from '../../core/controls/composer-buttons.tsx';
 import { DictationButton } from '../../core/controls/dictation-button.tsx';
 import { SurfaceButton } from '../../core/surface-button.tsx';
 import { SurfaceElement } from '../../core/surface-element.tsx';
@@ -148,26 +152,9 @@ function Composer() {
         aria-haspopup="listbox"
         aria-controls="composer-autocomplete"
       />
-      <SurfaceButton
-        surface={surface}
-        id="browser-assistant-add"
-        className="composer-add-button"
-        label="Add to prompt"
-        aria-haspopup="menu"
-        aria-controls="composer-add-menu"
-        aria-expanded="false"
-      >
-        <Plus aria-hidden="true" />
-      </SurfaceButton>
+      <AddToPromptButton surface={surface} id="browser-assistant-add" />
       <DictationButton surface={surface} id="browser-assistant-voice" />
-      <SurfaceButton
-        surface={surface}
-        id="browser-assistant-voice-mode"
-        className="voice-mode-button"
-        label="Ask by voice"
-      >
-        <AudioLines aria-hidden="true" />
-      </SurfaceButton>
+      <VoiceModeButton surface={surface} id="browser-assistant-voice-mode" />
       <ComposerButtons
         surface={surface}
         stopId="browser-assistant-stop"

@@ -1,6 +1,6 @@
-import { ArrowUp, Square } from 'lucide-preact';
+import { ArrowUp, AudioLines, Plus, Square } from 'lucide-preact';
 import type { SurfaceControls, SurfaceName } from '../../../contracts/surfaces.ts';
-import { SurfaceButton } from '../surface-button.tsx';
+import { SurfaceButton, type SurfaceButtonProps } from '../surface-button.tsx';
 import { SurfaceElement, type SurfaceElementProps } from '../surface-element.tsx';
 import { dropSecondPress } from './drop-second-press.ts';
 
@@ -48,5 +48,36 @@ export function ComposerButtons<Surface extends SurfaceName>({
         <Square className="stop-generation-mark" aria-hidden="true" />
       </SurfaceElement>
     </>
+  );
+}
+
+/** Opens the menu of what can go along with a message. */
+export function AddToPromptButton<Surface extends SurfaceName>(props: SurfaceButtonProps<Surface>) {
+  const own = {
+    className: 'composer-add-button',
+    label: 'Add to prompt',
+    'aria-haspopup': 'menu',
+    'aria-controls': 'composer-add-menu',
+    'aria-expanded': 'false',
+    ...props,
+  } as SurfaceButtonProps<Surface>;
+  return (
+    <SurfaceButton {...own}>
+      <Plus aria-hidden="true" />
+    </SurfaceButton>
+  );
+}
+
+/** Begins a conversation by voice. */
+export function VoiceModeButton<Surface extends SurfaceName>(props: SurfaceButtonProps<Surface>) {
+  const own = {
+    className: 'voice-mode-button',
+    label: 'Ask by voice',
+    ...props,
+  } as SurfaceButtonProps<Surface>;
+  return (
+    <SurfaceButton {...own}>
+      <AudioLines aria-hidden="true" />
+    </SurfaceButton>
   );
 }

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'preact/hooks';
 import { membersOf, textOf } from '#shared/checks.ts';
 import type { ConversationHandlers } from '../../../contracts/tasks/conversation/conversation.ts';
-import { Button } from '../../core/controls/button.tsx';
+import { DownloadImageButton } from './download-image-button.tsx';
 import './generated-image.css';
 
 const IMAGE_ALT = 'Generated image';
@@ -18,10 +18,6 @@ export interface GeneratedImageProps {
   readonly filename?: string;
   readonly handlers: ImageHandlers;
 }
-
-type Download =
-  | { readonly status: 'idle' | 'pending' | 'error' }
-  | { readonly status: 'saved'; readonly path: string; readonly filename: string };
 
 /** An image that the agent made, with a way to keep it. */
 export function GeneratedImage(props: GeneratedImageProps) {
@@ -46,7 +42,13 @@ function Figure({ assetId, width, height, filename = 'generated-image.png', hand
       ) : (
         <>
           <img src={`data:image/png;base64,${image}`} alt={IMAGE_ALT} {...size} />
-          <DownloadButton base64={image} filename={filename} handlers={handlers} />
+          <DownloadImageButton
+            className="generated-image-download"
+            subject={[image]}
+            filename={filename}
+            save={() => handlers.saveGeneratedImage?.(bytesOf(image), filename)}
+            reveal={handlers.revealDownload}
+          />
         </>
       )}
     </figure>
@@ -75,50 +77,4 @@ function useGeneratedImage(
   return image;
 }
 
-function DownloadButton({
-  base64,
-  filename,
-  handlers,
-}: Pick<GeneratedImageProps, 'handlers'> & Record<'base64' | 'filename', string>) {
-  const [download, setDownload] = useState<Download>({ status: 'idle' });
-
-  async function press(): Promise<void> {
-    if (download.status === 'pending') return;
-    if (download.status === 'saved') return handlers.revealDownload?.(download.path);
-    setDownload({ status: 'pending' });
-    const bytes = Uint8Array.from(atob(base64), (character) => character.charCodeAt(0));
-    const answer = await handlers.saveGeneratedImage?.(bytes, filename).catch(() => null);
-    const saved = membersOf(answer);
-    const path = saved.ok === true && textOf(saved.path);
-    setDownload(
-      path ? { status: 'saved', path, filename: textOf(saved.filename) || filename } : { status: 'error' },
-    );
-  }
-
-  const isSaved = download.status === 'saved';
-  const labels = {
-    idle: 'Download image',
-    pending: 'Saving…',
-    saved: 'Show in Finder',
-    error: 'Try download again',
-  };
-  return (
-    <Button
-      type="button"
-      size="compact"
-      className="generated-image-download"
-      disabled={download.status === 'pending'}
-      aria-label={isSaved ? `Saved ${download.filename} to Downloads. Show in Finder` : undefined}
-      title={
-        isSaved
-          ? `Saved to Downloads as ${download.filename}`
-          : download.status === 'error'
-            ? 'Couldn’t save image'
-            : undefined
-      }
-      onClick={press}
-    >
-      {labels[download.status]}
-    </Button>
-  );
-}
+const bytesOf = (base64: string) => Uint8Array.from(atob(base64), (character) => character.charCodeAt(0));

@@ -1,6 +1,9 @@
-import { AudioLines, Plus } from 'lucide-preact';
 import { brandText } from '../../core/brand-text.ts';
-import { ComposerButtons } from '../../core/controls/composer-buttons.tsx';
+import {
+  AddToPromptButton,
+  ComposerButtons,
+  VoiceModeButton,
+} from '../../core/controls/composer-buttons.tsx';
 import { DictationButton } from '../../core/controls/dictation-button.tsx';
 import { SurfaceButton } from '../../core/surface-button.tsx';
 import { SurfaceElement } from '../../core/surface-element.tsx';
@@ -48,26 +51,9 @@ export function TaskComposer() {
           aria-controls="composer-autocomplete"
         />
       </div>
-      <SurfaceButton
-        surface="taskComposer"
-        id="chat-attachment-add"
-        className="composer-add-button"
-        label="Add to prompt"
-        aria-haspopup="menu"
-        aria-controls="composer-add-menu"
-        aria-expanded="false"
-      >
-        <Plus aria-hidden="true" />
-      </SurfaceButton>
+      <AddToPromptButton surface="taskComposer" id="chat-attachment-add" />
       <DictationButton surface="taskComposer" id="followup-voice" />
-      <SurfaceButton
-        surface="taskComposer"
-        id="followup-voice-mode"
-        className="voice-mode-button"
-        label="Ask by voice"
-      >
-        <AudioLines aria-hidden="true" />
-      </SurfaceButton>
+      <VoiceModeButton surface="taskComposer" id="followup-voice-mode" />
       <ComposerButtons
         surface="taskComposer"
         stopId="followup-stop"

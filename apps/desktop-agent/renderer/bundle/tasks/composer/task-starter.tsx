@@ -1,12 +1,12 @@
-import { ArrowUp, AudioLines, Globe, HatGlasses, Plus, X } from 'lucide-preact';
+import { ArrowUp, Globe, HatGlasses, X } from 'lucide-preact';
 import type { SurfaceEvents } from '../../../contracts/surface-state.ts';
 import type { TaskStarterHandlers } from '../../../contracts/tasks/composer/task-starter.ts';
 import { brandText } from '../../core/brand-text.ts';
 import { classNames } from '../../core/controls/class-names.ts';
+import { AddToPromptButton, VoiceModeButton } from '../../core/controls/composer-buttons.tsx';
 import { DictationButton } from '../../core/controls/dictation-button.tsx';
 import { privateMode } from '../../core/notices/private-mode.ts';
 import { useObservableStore } from '../../core/observable-store.ts';
-import { SurfaceButton } from '../../core/surface-button.tsx';
 import { SurfaceElement } from '../../core/surface-element.tsx';
 import { ChatAttachmentChips } from './attachment-chips.tsx';
 import './composer.css';
@@ -61,29 +61,19 @@ export function TaskStarter({ handlers }: TaskStarterProps) {
         onKeyDown={onKeyDown}
       />
       <PrivatePill isPrivate={isPrivate} onTurnedOff={() => handlers().onPrivateToggle?.()} />
-      <SurfaceButton
+      <AddToPromptButton
         surface="taskStarter"
         id="start-attachment-add"
-        className="composer-add-button"
-        label="Add to prompt"
-        aria-haspopup="menu"
-        aria-controls="composer-add-menu"
-        aria-expanded="false"
         onClick={(event) => handlers().onAdd?.(event.currentTarget)}
-      >
-        <Plus aria-hidden="true" />
-      </SurfaceButton>
+      />
       <DictationButton surface="taskStarter" id="start-voice" label="Dictate a task" title="Dictate a task" />
-      <SurfaceButton
+      <VoiceModeButton
         surface="taskStarter"
         id="start-voice-mode"
-        className="voice-mode-button"
         label="Start a voice conversation"
         aria-expanded="false"
         onClick={(event) => handlers().onVoiceMode?.(event.currentTarget)}
-      >
-        <AudioLines aria-hidden="true" />
-      </SurfaceButton>
+      />
       <SurfaceElement
         surface="taskStarter"
         as="button"
