@@ -60,6 +60,7 @@ const ERROR_FIELDS = [
   'stack',
 ];
 
+/** Draws up the report of a failure. `secrets` are texts that it must not hold, beside those of the environment. */
 export function createEnrollmentDebug(
   failure: unknown,
   context: EnrollmentDebugContext = {},
@@ -82,8 +83,12 @@ export function createEnrollmentDebug(
     extraCaConfigured: env.NODE_EXTRA_CA_CERTS !== undefined,
     tlsVerificationDisabled: env.NODE_TLS_REJECT_UNAUTHORIZED === '0',
     ...withoutAbsent({ brokerOrigin: URL.parse(env.ORVAN_AI_BROKER_URL ?? '')?.origin }),
-    ...pick(context, STORAGE_FIELDS, (value) => (typeof value === 'boolean' ? value : textOf(value, redact))),
-    ...pick({ ...context, ...withoutAbsent(failed) }, REQUEST_FIELDS, (value) => plainOf(value, redact)),
+    ...convertMembers(context, STORAGE_FIELDS, (value) =>
+      typeof value === 'boolean' ? value : redactText(value, redact),
+    ),
+    ...convertMembers({ ...context, ...withoutAbsent(failed) }, REQUEST_FIELDS, (value) =>
+      plainOf(value, redact),
+    ),
     error: errorDetails(failure, redact),
     ...(failed.nativeDiagnostic !== undefined && {
       native: {
@@ -127,21 +132,23 @@ function errorDetails(
   const { cause, errors } = membersOf(value);
   const inner = (error: unknown) => errorDetails(error, redact, causes + 1, seen);
   return {
-    ...pick(membersOf(value), ERROR_FIELDS, (field) => plainOf(field, redact)),
+    ...convertMembers(membersOf(value), ERROR_FIELDS, (field) => plainOf(field, redact)),
     ...(cause !== undefined && { cause: inner(cause) }),
     ...(Array.isArray(errors) && { errors: errors.slice(0, 3).map(inner) }),
   };
 }
 
+/** A number, or a text without its secrets. */
 function plainOf(value: unknown, redact: Redact): unknown {
-  return typeof value === 'number' ? value : textOf(value, redact);
+  return typeof value === 'number' ? value : redactText(value, redact);
 }
 
-function textOf(value: unknown, redact: Redact): string | undefined {
+function redactText(value: unknown, redact: Redact): string | undefined {
   return typeof value === 'string' ? redact(value) : undefined;
 }
 
-function pick(
+/** The named members as the conversion gives them, without those that it leaves out. */
+function convertMembers(
   record: Readonly<Record<string, unknown>>,
   names: readonly string[],
   convert: (value: unknown) => unknown,

@@ -73,6 +73,7 @@ export function normalizeRuntimeFailure(value: unknown): FatalFailure | null {
   };
 }
 
+/** The record of an error that nobody has caught; null for any other `origin`. */
 export function runtimeFailure(error: unknown, origin: string, appRoot: string): FatalFailure | null {
   const { stack, name } = (error ?? {}) as Partial<Error>;
   const lines = String(stack ?? '')

@@ -1,8 +1,9 @@
 import { appendFile, mkdir, open, rename, rm, stat } from 'node:fs/promises';
 import { dirname } from 'node:path';
 
-import { errorCode } from '#shared/coded-error.ts';
+import { parseJson } from '#shared/parse-json.ts';
 import { createFileQueue } from '../storage/file-queue.ts';
+import { unlessMissing } from '../storage/unless-missing.ts';
 
 export interface RotationLimits {
   maximumBytes: number;
@@ -20,7 +21,8 @@ export function appendLogLine(file: string, entry: object, limits = DEFAULT_ROTA
   const line = `${JSON.stringify(entry)}\n`;
   return queue.run(file, async () => {
     await mkdir(dirname(file), { recursive: true });
-    if ((await sizeOf(file)) + Buffer.byteLength(line) > limits.maximumBytes) {
+    const { size } = (await unlessMissing(stat(file))) ?? { size: 0 };
+    if (size + Buffer.byteLength(line) > limits.maximumBytes) {
       await rotate(file, limits.archiveCount);
     }
     await appendFile(file, line, { mode: 0o600 });
@@ -49,11 +51,8 @@ export async function readLogEnd<Entry>(
 
 async function readFileEnd<Entry>(file: string, limit: number): Promise<Entry[]> {
   const lines = await readTail(file).catch(() => '');
-  return lines
-    .split('\n')
-    .filter(Boolean)
-    .slice(-limit)
-    .flatMap(parseLine<Entry>);
+  const entries = lines.split('\n').filter(Boolean).slice(-limit).map(parseJson);
+  return entries.filter((entry) => entry !== undefined) as Entry[];
 }
 
 /** The text of the last whole lines. */
@@ -70,37 +69,12 @@ async function readTail(file: string): Promise<string> {
   }
 }
 
-function parseLine<Entry>(line: string): Entry[] {
-  try {
-    return [JSON.parse(line)];
-  } catch {
-    return [];
-  }
-}
-
 async function rotate(file: string, archiveCount: number): Promise<void> {
   await rm(archive(file, archiveCount), { force: true });
   for (let index = archiveCount - 1; index >= 1; index--) {
-    await renameIfPresent(archive(file, index), archive(file, index + 1));
+    await unlessMissing(rename(archive(file, index), archive(file, index + 1)));
   }
-  await renameIfPresent(file, archive(file, 1));
+  await unlessMissing(rename(file, archive(file, 1)));
 }
 
 const archive = (file: string, index: number) => `${file}.${index}`;
-
-async function sizeOf(file: string): Promise<number> {
-  try {
-    return (await stat(file)).size;
-  } catch (error) {
-    if (errorCode(error) === 'ENOENT') return 0;
-    throw error;
-  }
-}
-
-async function renameIfPresent(from: string, to: string): Promise<void> {
-  try {
-    await rename(from, to);
-  } catch (error) {
-    if (errorCode(error) !== 'ENOENT') throw error;
-  }
-}

@@ -38,7 +38,7 @@ const MARK = /\[redacted:([\da-f]{16})\]/g;
 
 const keepers = new Map<string, SecretKeeper>();
 /** Files with marks, so that no other touches the protected storage. */
-const marked = new Set<string>();
+const markedFiles = new Set<string>();
 
 /** Says who keeps the secrets of a profile's folder. Whoever opens the profile does. */
 export function keepSecretsOf(folder: string, keeper: SecretKeeper): () => void {
@@ -99,7 +99,7 @@ export function withoutLostSecrets<Value>(value: Value): Value {
 export async function withToldSecrets<Document>(file: string, document: Document): Promise<Document> {
   const known = idsIn(document).size > 0 && keeperOf(file);
   if (!known) return document;
-  marked.add(file);
+  markedFiles.add(file);
   const secrets = await known.keeper.read(known.name);
   return mapTexts(document, (text) => showSecrets(text, secrets)) as Document;
 }
@@ -114,7 +114,7 @@ export async function writeWithoutSecrets<Document>(
   const known = keeperOf(file);
   if (!known) return write(document);
   const { keeper, name } = known;
-  const kept = marked.has(file) ? await keeper.read(name) : {};
+  const kept = markedFiles.has(file) ? await keeper.read(name) : {};
   const { marked: told, secrets } = markSecrets(document, places, kept);
   const used = idsIn(told);
   if (Object.keys(secrets).some((id) => !(id in kept)))
@@ -125,8 +125,8 @@ export async function writeWithoutSecrets<Document>(
       Object.fromEntries(Object.entries(all).filter(([id]) => used.has(id)));
     await keeper.update(name, stillUsed);
   }
-  if (used.size > 0) marked.add(file);
-  else marked.delete(file);
+  if (used.size > 0) markedFiles.add(file);
+  else markedFiles.delete(file);
 }
 
 const idsIn = (document: unknown) =>

@@ -3,6 +3,7 @@ import { basename } from 'node:path';
 
 import { codedError, errorCode } from '#shared/coded-error.ts';
 import type { PersonalData } from '#shared/damaged-data.ts';
+import { parseJson } from '#shared/parse-json.ts';
 import { atomicWrite, atomicWriteJson } from './atomic-write.ts';
 import { reportDamage } from './damage-reports.ts';
 import { createFileQueue } from './file-queue.ts';
@@ -100,7 +101,7 @@ async function loadOrStartAfresh<Document extends object>(
 ): Promise<Stored<Document>> {
   const document = await load(file, options);
   if (document) return document;
-  return (await quarantine(file, options)) ? loadOrStartAfresh(file, options) : createDefault(options);
+  return (await setAside(file, options)) ? loadOrStartAfresh(file, options) : createDefault(options);
 }
 
 /** Null for a damaged file. */
@@ -111,7 +112,7 @@ async function load<Document extends object>(
   const bytes = await unlessMissing(readFile(file));
   if (!bytes) return createDefault(options);
 
-  const found = parse(bytes);
+  const found = parseJson(bytes.toString());
   if (!isObject(found)) return null;
 
   const { version } = options;
@@ -180,14 +181,6 @@ function isObject(value: unknown): value is Record<string, unknown> {
   return typeof value === 'object' && value !== null;
 }
 
-function parse(bytes: Buffer): unknown {
-  try {
-    return JSON.parse(bytes.toString());
-  } catch {
-    return undefined;
-  }
-}
-
 /** Keeps the bytes that were read: the file itself may already be a newer one. */
 async function backUpOnce(backup: string, bytes: Uint8Array): Promise<void> {
   const exists = await access(backup).then(
@@ -197,8 +190,8 @@ async function backUpOnce(backup: string, bytes: Uint8Array): Promise<void> {
   if (!exists) await atomicWrite(backup, bytes);
 }
 
-/** True when the file's copy has taken its place. */
-async function quarantine(file: string, { holds }: { holds: PersonalData | null }): Promise<boolean> {
+/** Moves a damaged file out of the way of the next one. True when its copy has taken its place. */
+async function setAside(file: string, { holds }: { holds: PersonalData | null }): Promise<boolean> {
   try {
     await rename(file, `${file}.corrupt-${Date.now()}`);
   } catch (error) {
