@@ -46,11 +46,24 @@ export interface DangerAction {
 }
 
 /** A website offered under an input; the address suggestions give more than is read here. */
+/** Where a suggestion comes from; the last two ask an assistant about the typed text. */
+export type WebsiteSource =
+  | 'open tab'
+  | 'history'
+  | 'saved app'
+  | 'app'
+  | 'bookmark'
+  | 'imported history'
+  | 'direct'
+  | 'search'
+  | 'orvanta'
+  | 'chatgpt';
+
 export interface WebsiteSuggestion {
   readonly url: string;
   readonly title?: string;
   readonly detail?: string;
-  readonly source?: string;
+  readonly source?: WebsiteSource;
   readonly sourceLabel?: string;
   readonly faviconUrl?: string;
   /** The page surely is where the typed text leads. */

@@ -2,9 +2,9 @@ import { expect, it } from 'vitest';
 import { domainCompletion, type RankingRequest, rankWebsiteSuggestions } from './website-ranking.ts';
 
 const now = Date.parse('2026-03-01T12:00:00Z');
-const visited = (url: string, more = {}) => ({ source: 'history', url, ...more });
-const tab = (url: string, title = '') => ({ source: 'open tab', pageId: url, url, title });
-const searchSuggestion = { source: 'search', url: 'https://search.example/' };
+const visited = (url: string, more = {}) => ({ source: 'history' as const, url, ...more });
+const tab = (url: string, title = '') => ({ source: 'open tab' as const, pageId: url, url, title });
+const searchSuggestion = { source: 'search', url: 'https://search.example/' } as const;
 
 it.each<[string, RankingRequest, string[]]>([
   [

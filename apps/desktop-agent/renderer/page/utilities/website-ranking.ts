@@ -1,11 +1,10 @@
 // Which places to offer for the beginning of a website, and in what order.
 import { hasEveryWord, plainLetters } from '#shared/text/every-word.ts';
 import { parseWebUrl, plainHostname } from '#shared/web/web-url.ts';
-import type { WebsiteSuggestion } from '../../contracts/core/orvan-dialog.ts';
+import type { WebsiteSource, WebsiteSuggestion } from '../../contracts/core/orvan-dialog.ts';
 
 export interface WebsiteCandidate {
-  /** "open tab", "history", "saved app", "app", "bookmark", "imported history", "direct" or "search". */
-  readonly source: string;
+  readonly source: WebsiteSource;
   readonly url: string;
   readonly title?: string;
   readonly faviconUrl?: string;
@@ -45,7 +44,7 @@ const SIGN_IN_SEGMENTS = ['auth', 'authorize', 'login', 'signin', 'sign-in'];
 const SIGN_IN_END_SEGMENTS = ['callback', 'login-success', 'oauth', 'oauth2', 'logout'];
 const TRACKING_PARAMETER =
   /^(utm_.*|gclid|gbraid|wbraid|gad_source|dclid|fbclid|msclkid|yclid|twclid|mc_cid|mc_eid|igshid|srsltid|_hsenc|_hsmi|mkt_tok)$/is;
-const SOURCE_BONUS = new Map([
+const SOURCE_BONUS = new Map<WebsiteSource, number>([
   ['saved app', 180],
   ['app', 180],
   ['bookmark', 150],

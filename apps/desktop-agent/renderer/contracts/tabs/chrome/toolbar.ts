@@ -1,5 +1,5 @@
 import type { ReloadMode, ZoomAction } from '#shared/tabs/requests.ts';
-import type { WebsiteSuggestion } from '../../core/orvan-dialog.ts';
+import type { WebsiteSource, WebsiteSuggestion } from '../../core/orvan-dialog.ts';
 import type { Disposer } from '../../core/page-lifetime.ts';
 
 export interface PageIdentity {
@@ -127,7 +127,7 @@ export interface BrowserReloadFeature {
 /** One row under the address box. */
 export interface AddressSuggestion extends WebsiteSuggestion {
   readonly title: string;
-  readonly source: string;
+  readonly source: WebsiteSource;
   /** Of an open tab, which has a row for each action. */
   readonly pageId?: string;
   readonly tabAction?: 'open-another' | 'switch';

@@ -3,7 +3,7 @@ import type { KnownAgentId } from '#shared/catalog/known-ids.ts';
 import { isOneOf, listOf, membersOf, textOf } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import type { FoundMcpServer, SiteMcpConnectionStatus } from '#shared/providers/site-access.ts';
-import type { WebsiteSuggestion } from '../../../contracts/core/orvan-dialog.ts';
+import type { WebsiteSource, WebsiteSuggestion } from '../../../contracts/core/orvan-dialog.ts';
 import type { AuthorizationPage, ConnectionTaskOptions } from '../../../contracts/integrations/connecting.ts';
 import type { TaskInputAnswer, TaskInputOptions } from '../../../contracts/tasks/answers/task-input.ts';
 import type { MessageAction } from '../../../contracts/tasks/conversation/conversation.ts';
@@ -14,7 +14,7 @@ import { agentBriefForCatalogAgent } from '../../tasks/contract.ts';
 import { openSignIn } from '../authorization.ts';
 
 /** Suggestions of the address box that search or ask. */
-const NO_WEBSITES = ['search', 'orvanta', 'chatgpt'];
+const NO_WEBSITES: readonly WebsiteSource[] = ['search', 'orvanta', 'chatgpt'];
 
 const SLOW_MS = 5000;
 

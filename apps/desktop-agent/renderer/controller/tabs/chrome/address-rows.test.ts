@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
-
+import type { WebsiteSource } from '../../../contracts/core/orvan-dialog.ts';
 import type { PageParts } from '../../page-parts.ts';
 import { createAddressSuggester, knownMachineUrl, suggestionRow, withActionRows } from './address-rows.ts';
 
@@ -35,7 +35,7 @@ test.each([
   { typed: '12/24', isKnown: false, offered: ['search'] },
   { typed: 'myserver/wiki plan', isKnown: false, offered: ['search'] },
 ])('beside the search, $typed can be opened as a page of a machine (known: $isKnown)', (given) => {
-  const row = (source: string, url: string) =>
+  const row = (source: WebsiteSource, url: string) =>
     suggestionRow({ source, url, highConfidenceNavigation: false });
   const known = given.isKnown ? [row('direct', 'http://myserver/wiki')] : [];
   const rows = withActionRows([...known, row('search', 'https://search.example/')], given.typed);
@@ -43,7 +43,7 @@ test.each([
   expect(offered.map(({ source, url }) => (source === 'search' ? source : url))).toEqual(given.offered);
 });
 
-test.each([
+test.each<[WebsiteSource, string, string]>([
   ['direct', 'file:///~/x.html', 'Open ~/x.html'],
   ['direct', 'file:///home/%E6%97%A5%E6%9C%AC/100%25.html', 'Open file:///home/日本/100%25.html'],
   ['open tab', 'file:///home/%E6%97%A5%E6%9C%AC/100%25.html', '/home/日本/100%25.html'],

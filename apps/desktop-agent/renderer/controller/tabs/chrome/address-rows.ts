@@ -2,6 +2,7 @@
 import { hasEveryWord } from '#shared/text/every-word.ts';
 import { readableAddresses } from '#shared/web/readable-addresses.ts';
 import { parseWebUrl, plainHost } from '#shared/web/web-url.ts';
+import type { WebsiteSource } from '../../../contracts/core/orvan-dialog.ts';
 import type { SiteUrlTable } from '../../../contracts/globals/utilities.ts';
 import type { KnownSite } from '../../../contracts/tabs/chrome/sources.ts';
 import type { AddressSuggestion } from '../../../contracts/tabs/chrome/toolbar.ts';
@@ -30,7 +31,7 @@ const BROWSER_DESTINATIONS = [
   { title: 'Google Calendar', domain: 'calendar.google.com', urlKey: 'calendarHome' },
 ] as const;
 
-const SOURCE_LABELS = new Map([
+const SOURCE_LABELS = new Map<WebsiteSource, string>([
   ['direct', 'Enter'],
   ['open tab', ''],
   ['history', 'History'],
@@ -96,7 +97,7 @@ export function createAddressSuggester(page: PageParts): AddressSuggester {
   function keptSites(text: string): WebsiteCandidate[] {
     const fits = ({ title, domain, folder, url }: KnownSite) =>
       hasEveryWord([title, domain, folder, url].join(' '), text);
-    const from = (source: string, sites: readonly KnownSite[]) =>
+    const from = (source: WebsiteSource, sites: readonly KnownSite[]) =>
       sites.filter(fits).map((site) => ({ ...site, source }));
     return [
       ...from('saved app', sources.getSavedAppsState()),
