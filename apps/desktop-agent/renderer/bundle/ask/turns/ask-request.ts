@@ -1,21 +1,19 @@
 // What the runtime is told of a turn of Ask, and what it means when that fails.
-import { isRecord, membersOf, textOf } from '#shared/checks.ts';
+import { membersOf, textOf } from '#shared/checks.ts';
 import { jsonText } from '#shared/contracts/routes.ts';
-import { parseJson } from '#shared/parse-json.ts';
 import { typedText } from '#shared/tasks/asked-text.ts';
 import type { ConversationMessage as SavedMessage } from '#shared/turns/history.ts';
 import type { AgentTurnRequest } from '#shared/turns/request.ts';
 import type { AskSessionPage, AskTask, AskTurnOptions } from '../../../contracts/ask/session.ts';
 import type { TaskResult } from '../../../contracts/tasks/task-turn.ts';
 import { lostTurnResult } from '../../../page/turns/interrupted-result.ts';
+import { readTurnReply } from '../../../page/turns/read-turn-reply.ts';
 import { isRuntimeLost } from '../../../page/utilities/runtime-lost.ts';
 import { normalizedHttpUrl } from '../../../page/utilities/url-utils.ts';
-import { brandText } from '../../core/brand-text.ts';
 import { feature } from '../../core/registry.ts';
 import { userMessageIdFor, userMessageIdHeader } from '../../core/user-message-id.ts';
 
 const PAYMENT_REQUIRED = 402;
-const LONGEST_RAW_ERROR = 240;
 
 /** A turn as it began. Nothing in it changes when the user turns to another page. */
 export interface AskTurn {
@@ -59,19 +57,11 @@ export async function sendAskRequest(
     body: jsonText(requestBody(page, turn)),
   });
 
-  const { ok, status } = response;
   if (isRuntimeLost(response)) {
     signal.throwIfAborted();
     return lostTurnResult(window.OrvanApi.request, {}, { ...task, messages: [...turn.messages] });
   }
-  const text = await response.text();
-  const body = parseJson(text || '{}');
-  if (ok && isRecord(body)) return body;
-  const { error, code, reason } = membersOf(body);
-  const said = isRecord(body)
-    ? textOf(error) || brandText('{{BRAND_NAME}} could not run that task.')
-    : text.trim().slice(0, LONGEST_RAW_ERROR) || `Voice service returned HTTP ${status}.`;
-  throw Object.assign(new Error(said), { status, code, reason });
+  return readTurnReply(response);
 }
 
 function requestBody(page: AskSessionPage, turn: AskTurn): AgentTurnRequest {

@@ -1,7 +1,6 @@
 // A conversation of its own: each utterance is a turn of one task, and after the answer the microphone opens again.
-import { isRecord, membersOf, textOf } from '#shared/checks.ts';
+import { membersOf } from '#shared/checks.ts';
 import { jsonText } from '#shared/contracts/routes.ts';
-import { parseJson } from '#shared/parse-json.ts';
 import type { ConversationMessage } from '#shared/turns/history.ts';
 import type { AgentTurnRequest } from '#shared/turns/request.ts';
 import { runWaitingAfter } from '#shared/workflows/contract.ts';
@@ -9,6 +8,7 @@ import type { TaskResult } from '../../../contracts/tasks/task-turn.ts';
 import type { VoiceModePage } from '../../../contracts/voice/voice-mode.ts';
 import { resultApprovalToken, resultNeedsApproval } from '../../../page/results/result-approval.ts';
 import { compactVoiceModeText, voiceModeSpokenResult } from '../../../page/results/voice-result.ts';
+import { readTurnReply } from '../../../page/turns/read-turn-reply.ts';
 import { endOfStep } from '../../../page/voice/beside-step.ts';
 import { brandText } from '../../core/brand-text.ts';
 import { userMessageIdFor, userMessageIdHeader } from '../../core/user-message-id.ts';
@@ -41,7 +41,6 @@ interface CarriedOut {
 }
 
 const CONTINUE_AFTER_MS = 250;
-const LONGEST_RAW_ERROR = 240;
 const LONGEST_NOTICE = 160;
 const PAYMENT_REQUIRED = 402;
 const NOTHING_HEARD = 'I didn’t hear a request. Speak for a moment, then try again.';
@@ -145,14 +144,7 @@ export function createConversation(page: VoiceModePage, panel: VoicePanel) {
         messages: [...messages],
       }),
     });
-    const { ok, status } = response;
-    const text = await response.text();
-    const body = parseJson(text || '{}');
-    if (ok && isRecord(body)) return body;
-    const said = isRecord(body)
-      ? textOf(body.error) || brandText('{{BRAND_NAME}} could not run that task.')
-      : text.trim().slice(0, LONGEST_RAW_ERROR) || `Voice service returned HTTP ${status}.`;
-    throw Object.assign(new Error(said), { status, code: membersOf(body).code });
+    return readTurnReply(response);
   }
 
   async function failed(error: unknown): Promise<CarriedOut> {
