@@ -54,6 +54,7 @@ export const groundArea: ControllerArea<GroundParts> = {
     showPlatform(document.documentElement, window.orvanBrowser?.platform, lifetime);
     letCaretRest(lifetime);
     dropStrayPresses(lifetime);
+    // Made now, for it sees to the keyboard from then on.
     void page.forgetMessageField;
     lifetime.add(showHostNotices());
     lifetime.add(feature('homeActivity').start({ apiRequest: window.OrvanApi.request }));

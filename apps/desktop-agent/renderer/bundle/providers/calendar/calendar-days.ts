@@ -1,6 +1,6 @@
 // The agendas of today and tomorrow as this page knows them, and the requests that bring them.
 
-import { listOf, membersOf, textOf } from '#shared/checks.ts';
+import { membersOf, textOf } from '#shared/checks.ts';
 import {
   type CalendarMeetingsResult,
   localDateKey,
@@ -97,7 +97,7 @@ export function createCalendarDays({
       });
     }
     if (isUsableAgenda(result)) return result;
-    throw result.action === ACTION && result.meetings === listOf(result.meetings)
+    throw result.action === ACTION && Array.isArray(result.meetings)
       ? Object.assign(new Error('Refresh Calendar selection settings and try again.'), {
           code: 'PRODUCT_POLICY_UNAVAILABLE',
         })

@@ -87,9 +87,9 @@ export function createLoadFailures(page: PageParts): LoadFailures {
     if (shown?.kind === 'load' && shown.id === id && shown.url === url && isNetworkPhase(shown.phase)) return;
 
     const recovery = state?.authorizationRecovery;
-    // A page that failed by itself comes with its state.
-    const left = state ? undefined : browser.listedPage(id);
-    const coversPage = left !== undefined && left.url !== url;
+    // Whatever opened the address has failed, and the tab still has its last page. One that failed itself comes with its state.
+    const pageBelow = state ? undefined : browser.listedPage(id);
+    const coversPage = pageBelow !== undefined && pageBelow.url !== url;
     setBrowserLoading(false);
     page.browser.setBrowserPanelUrl(url);
     browser.beginEpoch('browserOverlayEpoch');

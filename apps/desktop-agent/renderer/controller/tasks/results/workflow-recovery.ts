@@ -35,38 +35,8 @@ export interface WorkflowRecoverySources {
 
 const POLL_MS = 2_000;
 const CONNECTION = 'integration_setup_required';
-const lacksConnection = ({ status, pending }: WorkflowRun) =>
-  status === 'needs_input' && pending?.type === CONNECTION;
 const INPUTS = 'workflow_inputs';
-const lacksInputs = ({ status, pending }: WorkflowRun) =>
-  status === 'needs_input' && pending?.type === INPUTS;
-/**
- * Whether a run may go on because its app may be connected now. The Connections page sends its user back to
- * the task for that. That alone sends nothing: a post is shown anew, and what else was approved before waits
- * for a word.
- */
-function mayBeConnected(run: WorkflowRun): boolean {
-  if (!lacksConnection(run) || lacksJira(run)) return false;
-  const isApproved = run.approvedStepIds.includes(textOf(membersOf(run.pending).stepId));
-  return !isApproved || pendingIntegration(run) === 'wordpress';
-}
-const lacksJira = (run: WorkflowRun) => lacksConnection(run) && pendingIntegration(run) === 'jira';
-/** The app that a run lacks. Jira has a set-up of its own. */
-const missingConnection = (execution: TaskResult['execution']) =>
-  execution?.pendingIntegration ?? membersOf(execution?.run?.pending).integration;
-/**
- * What the turn says of the run since that asked. Nothing when it has changed what the run asks: a no to one
- * of its steps leaves the others to be approved.
- */
-function sinceAsked(
-  { updatedAt }: WorkflowRun,
-  { execution, startedAt }: TaskResult,
-): SinceAsked | undefined {
-  const reason = execution?.reason;
-  if (reason === 'permission_required') return 'proposal';
-  if (isOneOf(reason, ['planner_timeout', 'planner_unavailable'])) return 'failure';
-  return startedAt && updatedAt > startedAt ? undefined : 'answer';
-}
+
 export const RUN_INTERRUPTED =
   'This automation was interrupted. Open it under Tasks to go on where it stopped.';
 const INTERRUPTED: TaskResult = {
@@ -179,7 +149,7 @@ export function createTaskWorkflowRecovery(sources: WorkflowRecoverySources): Ta
     // A run that the resumption has brought to its end has a result to show, too.
     const hasEnded = run.status === 'completed' || run.status === 'failed';
     const asksAgain =
-      run.status === 'needs_approval' || isResumable(run) || lacksConnection(run) || lacksInputs(run);
+      run.status === 'needs_approval' || isResumable(run) || lacks(run, CONNECTION) || lacks(run, INPUTS);
     if (!isCurrent() || !(hasEnded || asksAgain)) return;
     await decide(run, taskId, isCurrent);
   }
@@ -201,9 +171,42 @@ export function createTaskWorkflowRecovery(sources: WorkflowRecoverySources): Ta
     if (!handled) return;
     const hasGoneOn = handled !== run;
     // The conversation says already what is missing.
-    const isNews = hasGoneOn || (isCurrent() && !lacksInputs(run));
+    const isNews = hasGoneOn || (isCurrent() && !lacks(run, INPUTS));
     if (handled.status !== 'needs_approval' && isNews) show(handled, taskId);
   }
 
   return Object.freeze({ restoreJiraWorkflowRun, restorePendingWorkflowApproval });
+}
+
+const lacks = ({ status, pending }: WorkflowRun, what: string) =>
+  status === 'needs_input' && pending?.type === what;
+const lacksJira = (run: WorkflowRun) => lacks(run, CONNECTION) && pendingIntegration(run) === 'jira';
+
+/** The app that a run lacks. Jira has a set-up of its own. */
+const missingConnection = (execution: TaskResult['execution']) =>
+  execution?.pendingIntegration ?? membersOf(execution?.run?.pending).integration;
+
+/**
+ * Whether a run may go on because its app may be connected now. The Connections page sends its user back to
+ * the task for that. That alone sends nothing: a post is shown anew, and what else was approved before waits
+ * for a word.
+ */
+function mayBeConnected(run: WorkflowRun): boolean {
+  if (!lacks(run, CONNECTION) || lacksJira(run)) return false;
+  const isApproved = run.approvedStepIds.includes(textOf(membersOf(run.pending).stepId));
+  return !isApproved || pendingIntegration(run) === 'wordpress';
+}
+
+/**
+ * What the turn says of the run since that asked. Nothing when it has changed what the run asks: a no to one
+ * of its steps leaves the others to be approved.
+ */
+function sinceAsked(
+  { updatedAt }: WorkflowRun,
+  { execution, startedAt }: TaskResult,
+): SinceAsked | undefined {
+  const reason = execution?.reason;
+  if (reason === 'permission_required') return 'proposal';
+  if (isOneOf(reason, ['planner_timeout', 'planner_unavailable'])) return 'failure';
+  return startedAt && updatedAt > startedAt ? undefined : 'answer';
 }
