@@ -6,7 +6,10 @@ export interface DialogInputProps extends Omit<ComponentProps<'textarea'>, 'type
   readonly onEnter: () => void;
 }
 
-/** One line to fill in, of whatever type the question asks for. `lines` keeps those that are pasted, and grows with them. */
+/**
+ * One line to fill in, of whatever type the question asks for. `lines` keeps those that are pasted, and grows with
+ * them.
+ */
 export function DialogInput({ type = 'text', onEnter, ...rest }: DialogInputProps) {
   function onKeyDown(event: KeyboardEvent): void {
     if (event.key !== 'Enter' || event.shiftKey || event.isComposing) return;

@@ -56,6 +56,9 @@ interface ShownPage {
   readonly incognito?: boolean;
 }
 
+/** A page in which a meeting was found. */
+type MeetingPage = Pick<MeetingInspection, 'id' | 'url' | 'title'>;
+
 const AGENT = 'orvanta.meeting_notes';
 const LOOK_EVERY_MS = 3000;
 const CAPTIONS_EVERY_MS = 1500;
@@ -122,8 +125,6 @@ async function reload(selectedId = store.snapshot().selectedId): Promise<void> {
   });
 }
 
-type MeetingPage = Pick<MeetingInspection, 'id' | 'url' | 'title'>;
-
 /** Looks at the meeting of the tab on screen, unless another one is named. */
 const inspect = async (pageId = '') =>
   host()
@@ -182,6 +183,7 @@ async function record(page: MeetingPage, hasConsent: boolean): Promise<void> {
 }
 
 let stopWatching: (() => void) | undefined;
+/** The tab whose meeting is watched, or was last. */
 let lastPageId = '';
 
 /** Ends the notes when the meeting, its sound or the time allowed for it is over. */
@@ -222,6 +224,7 @@ function watch(pageId: string, noteId: string, limitMs: number): void {
   };
   lastPageId = pageId;
 }
+
 async function saveCaptions(pageId: string, noteId: string): Promise<void> {
   const seen = await host()
     ?.captureMeetingCaptions?.(pageId)

@@ -40,7 +40,10 @@ export interface ReplayOperations {
   ): Promise<ReplayReply>;
   /** The automation that a command names, if any. */
   recordedWorkflowLaunchMatch(command: string): Promise<RecordedWorkflow | null>;
-  /** Replays it beside its start page, as a new task unless one is given. Null while the same one is still being launched or run. */
+  /**
+   * Replays it beside its start page, as a new task unless one is given. Null while the same one is still being
+   * launched or run.
+   */
   runRecordedWorkflow(
     workflow: RecordedWorkflow,
     options?: Pick<

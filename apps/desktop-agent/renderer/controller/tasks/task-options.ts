@@ -20,10 +20,11 @@ export function wireTaskOptions(page: PageParts): void {
     ),
   );
   page.lifetime.add(() => menu.dispose());
-  void initializeLocalDebugTimings();
+  void offerDebugTimings();
 }
 
-async function initializeLocalDebugTimings(): Promise<void> {
+/** Lists the debug timings in the menus of a local build. */
+async function offerDebugTimings(): Promise<void> {
   const info = await window.orvanBrowser?.getAppInfo?.().catch(() => null);
   feature('debugTimings').setVisible(info?.environment === 'local');
 }

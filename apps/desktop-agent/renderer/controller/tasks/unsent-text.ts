@@ -74,10 +74,10 @@ const ACCENT = /^[\p{Sk}~]$/u;
 /**
  * The drafts: each task and Home keep their own unsent text, files and privacy, while others use the same composer.
  *
- * The text, with what Ask holds beside pages, is also handed to the page that follows in this window: the host loads one
- * anew when this one’s process has died. It travels in the window's name, which the engine holds in memory. The next page gets
- * the name as it was when its load began, before this page hears of its end, so the name follows every change. The host
- * hears of every change, too, and keeps the text for the time after this window.
+ * The text, with what Ask holds beside pages, is also handed to the page that follows in this window: the host loads
+ * one anew when this one’s process has died. It travels in the window's name, which the engine holds in memory. The
+ * next page gets the name as it was when its load began, before this page hears of its end, so the name follows every
+ * change. The host hears of every change, too, and keeps the text for the time after this window.
  */
 export function createUnsentText(page: PageParts): UnsentText {
   const { task, tabs, workspace, privacy } = page.stores;

@@ -2,7 +2,10 @@ import { errorMessage } from '#shared/coded-error.ts';
 import { brandText } from '../../page/utilities/brand-text.ts';
 import type { PageParts } from '../page-parts.ts';
 
-/** Shows what an automation that was shared by a link does, and runs it once the user agrees. The host has checked the slug. */
+/**
+ * Shows what an automation that was shared by a link does, and runs it once the user agrees. The host has checked the
+ * slug.
+ */
 export async function reviewSharedWorkflow(page: PageParts, slug: string): Promise<void> {
   // A new profile has no catalog before its policy.
   await window.OrvanApi.json('/api/config/request', { method: 'POST' }).catch(() => null);

@@ -77,8 +77,8 @@ export async function lostTurnResult(
 }
 
 /**
- * A follow-up begins with what the answer before it was: that has ended, or waits for a button or a sign-in. Only words can have been
- * the go-ahead for anything else.
+ * A follow-up begins with what the answer before it was: that has ended, or waits for a button or a sign-in. Only words
+ * can have been the go-ahead for anything else.
  */
 function isOfAnswerBefore(
   { ok, needsUserInput, needsLogin, reason }: NonNullable<TaskResult['execution']>,

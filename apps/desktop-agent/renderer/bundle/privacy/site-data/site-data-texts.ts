@@ -46,7 +46,10 @@ const AGENT_ANSWERS: Labels = {
   approve: 'Cookies accepted',
   hidden: 'Prompt hidden, nothing clicked',
 };
-/** The state after the agent was turned on; `unknown` when the host doesn't tell, `unanswered` while it may ask no model. */
+/**
+ * The state after the agent was turned on; `unknown` when the host doesn't tell, `unanswered` while it may ask no
+ * model.
+ */
 export type AgentSite = CookieSiteState | 'unknown' | 'unanswered';
 
 const PROTECTION_DETAILS: Readonly<Record<AgentSite, string>> = {

@@ -39,7 +39,10 @@ export function redactFeedbackSecrets(text: string): string {
   );
 }
 
-/** The message as support reads it, without secrets also where the person typed one. Fails with what the person still has to enter. */
+/**
+ * The message as support reads it, without secrets also where the person typed one. Fails with what the person still
+ * has to enter.
+ */
 export function feedbackMessage({ kind, quality, ...entries }: FeedbackEntries): string {
   const description = maskMessage(entries.description.trim());
   const comment = maskMessage(entries.comment.trim());

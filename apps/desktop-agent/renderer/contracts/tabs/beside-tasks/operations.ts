@@ -68,7 +68,10 @@ export type AddressFocusRequest = object;
 export interface Keyboard {
   /** A web page is on screen, with nothing of this page in its place. */
   showsWebPage(): boolean;
-  /** Whether a web page is on screen and had the keyboard last: nobody has typed here since, or pressed into Ask's field. */
+  /**
+   * Whether a web page is on screen and had the keyboard last: nobody has typed here since, or pressed into Ask's
+   * field.
+   */
   isWithWebPage(): boolean;
   /** Also while the document that it is for isn't there yet. */
   goesToWebPage(): boolean;
@@ -80,7 +83,10 @@ export interface Keyboard {
   watchForField(): () => boolean;
   /** The field beside this page in which the person wrote last, or null when the page had the keyboard since. */
   fieldBeside(pageId: string): HTMLElement | null | undefined;
-  /** Whether the person wrote last in the address box of that tab, and has neither opened nor given up what stands there. */
+  /**
+   * Whether the person wrote last in the address box of that tab, and has neither opened nor given up what stands
+   * there.
+   */
   isInAddress(tabId: string): boolean;
   /** Notes a key or a press in such a field. Those in a page of its own aren't heard here. */
   noteFieldBeside(event: Pick<Event, 'target'>): void;

@@ -36,7 +36,10 @@ export interface ChatAttachmentsFeature {
   select(files: Iterable<File>): number;
   /** Adds files that the user chose or dropped, once the limits are known. */
   pick(files: Iterable<File>): Promise<void>;
-  /** Puts those of a message that is back before what is attached now. Without a conversation the one on screen is meant. */
+  /**
+   * Puts those of a message that is back before what is attached now. Without a conversation the one on screen is
+   * meant.
+   */
   putBack(files: readonly ChatAttachment[], conversation?: string): void;
   remove(id: string): void;
   /** Shows exactly these. With a handler of its own, removal is left to it. */

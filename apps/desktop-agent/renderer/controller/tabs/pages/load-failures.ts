@@ -87,7 +87,8 @@ export function createLoadFailures(page: PageParts): LoadFailures {
     if (shown?.kind === 'load' && shown.id === id && shown.url === url && isNetworkPhase(shown.phase)) return;
 
     const recovery = state?.authorizationRecovery;
-    // Whatever opened the address has failed, and the tab still has its last page. One that failed itself comes with its state.
+    // Whatever opened the address has failed, and the tab still has its last page. One that failed itself comes with
+    // its state.
     const pageBelow = state ? undefined : browser.listedPage(id);
     const coversPage = pageBelow !== undefined && pageBelow.url !== url;
     setBrowserLoading(false);

@@ -41,7 +41,8 @@ export function createStripLayout(list: HTMLElement, showOverflow: (overflow: Ov
     const count = items().length;
     list.style.setProperty('--browser-tab-count', String(count));
     list.dataset.empty = String(count === 0);
-    // To the fraction of a pixel: what rounding takes from one layout it gives to the next, and the tabs never come to rest.
+    // To the fraction of a pixel: what rounding takes from one layout it gives to the next, and the tabs never come to
+    // rest.
     const room = list.getBoundingClientRect().width + freeRoomBeside(list);
     const width = tabWidth(count, room, tabWidthsOf(list));
     list.style.setProperty('--browser-tab-layout-width', `${width}px`);
@@ -197,7 +198,10 @@ function freeRoomBeside(list: Element): number {
   return (button && Number.parseFloat(getComputedStyle(button).marginInlineEnd)) || 0;
 }
 
-/** Keeps the tabs' widths while they are closed one after another, so that the next close button comes under the pointer. */
+/**
+ * Keeps the tabs' widths while they are closed one after another, so that the next close button comes under the
+ * pointer.
+ */
 function createCloseRun(list: HTMLElement, items: () => HTMLElement[]) {
   let widths: WeakMap<HTMLElement, number> | undefined;
   let isPointerInside = false;
