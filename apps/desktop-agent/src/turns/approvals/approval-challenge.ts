@@ -3,7 +3,7 @@ import type { ApprovalChallenge, PendingTask, TaskExecution } from '#shared/turn
 import { MAY_HAVE_RUN, type ProposalSubject } from '#shared/turns/proposal.ts';
 import { withoutHandoffCredential } from '#shared/web/handoff-fragment.ts';
 import { contentInShort, contentOf, secretsShown } from '../conversation/shown-proposals.ts';
-import { hasApprovedOutput } from '../core/steps/run-task-plan.ts';
+import { hasApprovedOutput } from '../core/steps/task-plan-progress.ts';
 import { permissionCanBeRemembered } from '../permissions/rememberable.ts';
 import { redactTaskText } from '../redaction/message.ts';
 import { inTrueOrder, proposalSubject, valuesInTrueOrder } from './proposal-subject.ts';

@@ -13,7 +13,7 @@ import { externalOperationKey } from '../../execution/operation-key.ts';
 import { withPersonalAgentAIContext } from '../../hosted/ai/scope/agent-context.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
 import { logAction } from '../../storage/action-log.ts';
-import { restNote } from '../core/steps/run-task-plan.ts';
+import { restNote } from '../core/steps/task-plan-progress.ts';
 import { permissionCanBeRemembered } from '../permissions/rememberable.ts';
 import { redactTaskText } from '../redaction/message.ts';
 import { asPersonalAgentAnswer } from '../results/personal-agent-answer.ts';

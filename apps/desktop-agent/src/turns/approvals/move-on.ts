@@ -2,7 +2,7 @@ import type { PendingTask } from '#shared/turns/execution.ts';
 import type { OwnDeed, ProposalStanding } from '#shared/turns/proposal.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
 import { stepsByRun, type WaitingTask, withSignIn } from '../conversation/waiting-tasks.ts';
-import { foundNote } from '../core/steps/run-task-plan.ts';
+import { foundNote } from '../core/steps/task-plan-progress.ts';
 import type { SignInTask } from '../thread/thread-state.ts';
 import { isSameTask } from './proposals.ts';
 import type { ProposedStep } from './proposed-step.ts';

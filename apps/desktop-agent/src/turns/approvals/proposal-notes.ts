@@ -5,7 +5,7 @@ import {
   type ProposalState,
 } from '#shared/turns/proposal.ts';
 import { unknownOutcomeNote } from '../../execution/failure.ts';
-import { restNote } from '../core/steps/run-task-plan.ts';
+import { restNote } from '../core/steps/task-plan-progress.ts';
 import type { Proposal } from './proposal-file.ts';
 import type { ProposedStep } from './proposed-step.ts';
 import type { PageAfterRefusal } from './void-approvals.ts';

@@ -10,7 +10,7 @@ import {
 import { withAITaskScope } from '../../hosted/ai/scope/task-scope.ts';
 import { googleCalendarRedirectUri } from '../../integrations/contract.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
-import { endedAt, progressAfter, taskPlanProgress } from '../core/steps/run-task-plan.ts';
+import { endedAt, progressAfter, taskPlanProgress } from '../core/steps/task-plan-progress.ts';
 import type { ResumeConnectedProviderTurn } from '../core/types.ts';
 import { providerRedirectUrl } from '../executors/connected-provider.ts';
 import { pendingTaskForExecution, staysOpen } from '../results/waiting-task.ts';

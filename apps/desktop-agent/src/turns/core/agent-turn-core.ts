@@ -31,8 +31,9 @@ import {
   type TurnPlan,
 } from './planning/plan-turn.ts';
 import { retainedPlan } from './planning/retained-plan.ts';
-import { progressAfter, runTaskPlan } from './steps/run-task-plan.ts';
+import { runTaskPlan } from './steps/run-task-plan.ts';
 import { allSaid, createStepRunner } from './steps/step-runner.ts';
+import { progressAfter } from './steps/task-plan-progress.ts';
 import type { AgentTurnCore, AgentTurnOptions } from './types.ts';
 
 export interface AgentTurnCoreTools extends PlanningTools, AnswerTools {

@@ -8,8 +8,9 @@ import type { BrowserRuntime } from '../../runtime/browser-runtimes.ts';
 import type { AnswerQuestion } from '../answers/answer-question.ts';
 import type { CarryOutAction, Outcome } from '../executors/carry-out-action.ts';
 import type { TurnPlan } from './planning/plan-turn.ts';
-import { runTaskPlan, taskPlanProgress } from './steps/run-task-plan.ts';
+import { runTaskPlan } from './steps/run-task-plan.ts';
 import { createStepRunner } from './steps/step-runner.ts';
+import { taskPlanProgress } from './steps/task-plan-progress.ts';
 import type { AgentTurnOptions } from './types.ts';
 
 export interface PlanAtHand extends TurnPlan {

@@ -9,7 +9,8 @@ import type { AnswerQuestion } from '../../answers/answer-question.ts';
 import { taskEvidenceContext } from '../../answers/task-evidence-context.ts';
 import { type CarryOutAction, executionOf } from '../../executors/carry-out-action.ts';
 import type { AgentTurnOptions } from '../types.ts';
-import type { RunStep, TaskPlanProgress } from './run-task-plan.ts';
+import type { RunStep } from './run-task-plan.ts';
+import type { TaskPlanProgress } from './task-plan-progress.ts';
 
 export interface StepRunnerOptions {
   readonly answerQuestion: AnswerQuestion;
