@@ -1,6 +1,11 @@
-import { rm } from 'node:fs/promises';
+import { readFile, rm } from 'node:fs/promises';
+import { PNG } from 'pngjs';
+
 import { HOST_METHODS } from '#shared/bridge/host-methods.ts';
+import { hasTestDesktop, startTestDesktop } from '#shell/testing/test-desktop.ts';
 import { startTestSite } from '#shell/testing/test-site.ts';
+import { listX11Sources } from '#shell/x11/sources.ts';
+import { APPLICATION_ICON_FILE } from '../../apps/desktop-agent/host/app/application-icon.ts';
 import { takeInstanceLock } from '../../apps/desktop-agent/shell/system/instance-lock.ts';
 import { say } from '../fixture/conversation.ts';
 import { expect, test } from '../fixture/test.ts';
@@ -20,6 +25,26 @@ test('opens its window in an empty folder and quits without leaving anything run
   expect(Object.keys(HOST_METHODS).filter((method) => !offered.includes(method))).toEqual([]);
   expect(await application.quit()).toBe(0);
 });
+
+test.skipIf(!hasTestDesktop)(
+  'panels show the brand mark for its window',
+  async ({ launch, userDataFolder }) => {
+    await rm(userDataFolder, { recursive: true });
+    await startTestDesktop();
+    await launch({ ORVAN_HEADLESS: '' }).firstWindow();
+    // In the middle near the top is the ground of the mark, which scaling leaves as it is.
+    const groundOf = (icon: Uint8Array) => {
+      const { width, data } = PNG.sync.read(Buffer.from(icon));
+      const start = (Math.floor(width / 10) * width + width / 2) * 4;
+      return data.subarray(start, start + 4).toString('hex');
+    };
+    const shownIcons = async () => {
+      const sources = await listX11Sources({ kinds: ['window'], previews: true });
+      return sources.map(({ icon }) => icon && groundOf(icon));
+    };
+    await expect.poll(shownIcons).toEqual([groundOf(await readFile(APPLICATION_ICON_FILE))]);
+  },
+);
 
 test('says once why it cannot start, and ends', async ({ launch }) => {
   // As on a desktop, where it would rather show a window.

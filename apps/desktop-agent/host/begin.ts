@@ -8,6 +8,7 @@ import { createEngine } from '#shell/engine/engine.ts';
 import { lastEngineVersion } from '#shell/engine/launch.ts';
 import { takeInstanceLock } from '#shell/system/instance-lock.ts';
 import type { ShellOptions } from '#shell/types/index.ts';
+import { applicationIcon } from './app/application-icon.ts';
 import { copyConsoleTo, sourceDesktopLogFile } from './app/console-copy.ts';
 import { runsWithoutDisplay } from './app/display.ts';
 import { configureNativeBrowserFeatures } from './app/engine-switches.ts';
@@ -39,6 +40,7 @@ export const settings = settleHostSettings(installation, readReleaseConfig(insta
 const shellOptions: ShellOptions = Object.freeze({
   name: settings.orvanProductName,
   folder: settings.userDataFolder,
+  icon: applicationIcon(),
   typeface: TYPEFACE_FILE,
   headless: runsWithoutDisplay(),
 });

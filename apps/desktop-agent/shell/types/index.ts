@@ -73,7 +73,7 @@ export interface ShellOptions {
   readonly name: string;
   /** Private to the application; the engine keeps the partitions in it. */
   readonly folder: string;
-  /** A PNG image of at least 256 pixels. */
+  /** A PNG image of 144 pixels. Panels show it for a window. The engine takes it once, when its profile is new. */
   readonly icon?: Uint8Array;
   /** A WOFF2 file for title bars, menus and dialogs; without one they have the system's typeface. */
   readonly typeface?: string;
