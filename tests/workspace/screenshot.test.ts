@@ -8,7 +8,7 @@ import { expect, test } from '../fixture/test.ts';
 
 type HostInPage = { readonly orvanBrowser: Required<PageMethods> };
 
-test('the agent for local files saves a picture of a tab and a note, each once it is allowed', async ({
+test('the agent for local files saves a note and a picture of a tab, each once it is allowed, and offers to show it', async ({
   application,
   service,
 }) => {
@@ -18,8 +18,8 @@ test('the agent for local files saves a picture of a tab and a note, each once i
   const data = conversationPlan({ status: 'ready', action: 'workspace_agent', task, effect: 'state_change' });
   service.reply('planConversationTurn', { result: { ok: true, data } });
   const replies = [
-    { status: 'tool_call', tool: 'save_screenshot', arguments: { url } },
     { status: 'tool_call', tool: 'write_file', arguments: { path: 'cart.txt', content: 'Milk' } },
+    { status: 'tool_call', tool: 'save_screenshot', arguments: { url } },
     { status: 'completed', assistant_message: 'Your cart is on record.' },
   ];
   service.reply(
@@ -37,11 +37,12 @@ test('the agent for local files saves a picture of a tab and a note, each once i
   const approve = page.getByRole('button', { name: 'Approve' });
 
   await say(page, task.description, 'start-command');
-  await approve.waitFor();
+  await expect.poll(lastAnswer).toMatch(/creating .+cart\.txt/);
+  await approve.click();
+  await expect.poll(lastAnswer).toContain('screenshot to');
   const picture = /screenshot to (.+\.png)/.exec(await lastAnswer())?.[1] ?? '';
   await approve.click();
-  await expect.poll(lastAnswer).toMatch(/creating .+cart\.txt/);
-  expect((await readFile(picture)).subarray(1, 4).toString()).toBe('PNG');
-  await approve.click();
   await expect.poll(lastAnswer).toBe('Your cart is on record.');
+  expect((await readFile(picture)).subarray(1, 4).toString()).toBe('PNG');
+  await page.getByRole('button', { name: 'Show in folder' }).waitFor();
 });

@@ -70,13 +70,17 @@ export function savePageScreenshot(
     });
     if (asked) return asked;
 
-    await workspace
+    const bytes = await workspace
       .withBrowserPageLock(page, () => capture(page, fullPage))
-      .then((image) => writeInside(target, image))
+      .then(async (image) => {
+        await writeInside(target, image);
+        return image.length;
+      })
       .catch((error) => Promise.reject(codedError('screenshot_save_failed', errorMessage(error))));
     return {
       ok: true,
       path,
+      bytes,
       url,
       title,
       verified: true,

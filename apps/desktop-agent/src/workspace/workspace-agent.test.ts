@@ -64,6 +64,9 @@ test('a task with two writes asks once for each, and what was shown is what is w
   expect(await approve(second)).toMatchObject({
     ok: true,
     message: 'Workspace task completed.',
+    // By these the answer has the buttons that open the file.
+    path: expect.stringMatching(/a\.txt$/),
+    bytes: 5,
     toolTrace: [
       { step: 1, arguments: { content: '[5 bytes]' } },
       { step: 2, tool: 'apply_patch', ok: true },

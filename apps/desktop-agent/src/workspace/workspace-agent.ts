@@ -174,10 +174,7 @@ export function createWorkspaceAgent({ ai, productPolicy }: Pick<RuntimeServices
     }
 
     function changedFiles(): readonly string[] {
-      const changed = transcript.flatMap(({ tool, result: { ok, path } }) =>
-        ok && TOOLS.get(tool)?.effect === 'state_change' ? [basename(textOf(path))] : [],
-      );
-      return [...new Set(changed)];
+      return [...new Set(changesIn(transcript).map(({ path }) => basename(textOf(path))))];
     }
 
     function pause(result: ToolResult, shown?: Step): ToolResult {
@@ -264,6 +261,13 @@ function heldRun({ goal, cwd, transcript, shown }: UnreadMembers<PausedRun>): Pa
   };
 }
 
+/** What came of each change that was made, in their order. */
+function changesIn(transcript: readonly TranscriptEntry[]) {
+  return transcript.flatMap(({ tool, result }) =>
+    result.ok && TOOLS.get(tool)?.effect === 'state_change' ? [result] : [],
+  );
+}
+
 function redacted({ tool, arguments: given }: Step): Step {
   const sizes = TOOLS.get(tool)?.redacted?.map((name) => [
     name,
@@ -276,6 +280,7 @@ function transcriptResult({
   ok,
   reason = null,
   path,
+  bytes,
   content,
   output,
   message,
@@ -287,6 +292,7 @@ function transcriptResult({
     ok,
     reason,
     path: path ?? null,
+    ...(bytes !== undefined && { bytes }),
     text,
     ...(pullRequest && { pullRequest }),
     ...(entries && { entries }),
@@ -309,5 +315,8 @@ function completed(cwd: string, transcript: readonly TranscriptEntry[], said: st
     summary: message,
     extractedData: run,
   };
-  return { ok: true, ...run, toolTrace, message, presentation: 'conversation', evidenceCache };
+  // The last one, as a run's own file: the answer has the buttons that open it.
+  const { path, bytes } = changesIn(transcript).at(-1) ?? {};
+  const written = path && bytes !== undefined && { path, bytes };
+  return { ok: true, ...run, ...written, toolTrace, message, presentation: 'conversation', evidenceCache };
 }
