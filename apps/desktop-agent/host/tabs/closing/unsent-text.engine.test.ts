@@ -239,6 +239,23 @@ test('an editor whose text stands in no field is asked about until its text is g
   expect(await asked()).toEqual([false, false, false, false]);
 });
 
+test('nobody is asked about a text that came back with a tab that they have not looked at, as it will again', async () => {
+  const order =
+    '<!doctype html><title>Order</title><label>Remark <textarea style="width: 100%"></textarea></label>';
+  await using site = await startTestSite({ '/order': order });
+  await using stage = await openTestTabs();
+  await stage.openWindow();
+  await stage.host.create({ url: `${site.origin}/order`, activate: false });
+  const tab = await stage.loaded(`${site.origin}/order`);
+  await tab.view.frames[0]?.call(() => {
+    const field = document.querySelector('textarea') as HTMLTextAreaElement;
+    (globalThis as UnsentTextWorld).__orvantaNoteWriting?.(field);
+    field.value = 'Leave it at the door';
+  }, []);
+  expect(await holdsTypedText(tab, 'saved')).toBe(false);
+  expect(await holdsTypedText(tab, 'closed')).toBe(true);
+});
+
 test('whoever reloads or leaves a page is asked before a text is lost, and not about what Back brings again', async () => {
   await using site = await startTestSite({ '/letter': `${LETTER}${DRAWS_LATE}` });
   await using stage = await openTestTabs();

@@ -115,8 +115,8 @@ export function noteUnsentText(
   function editorAround(field: HTMLElement): HTMLElement | undefined {
     const isNarrow = ({ offsetWidth }: HTMLElement) => offsetWidth < 20;
     let around = field.parentElement;
-    // As in the next step of a form.
-    if (field.getClientRects().length === 0) return undefined;
+    // As in the next step of a form, or in a tab that nobody has looked at yet.
+    if (field.getClientRects().length === 0 || innerWidth === 0) return undefined;
     // A terminal sends each line.
     if (!around || !field.matches('textarea:not([aria-multiline=false])')) return undefined;
     const isCutOff = isNarrow(around) && getComputedStyle(around).overflow === 'hidden';
