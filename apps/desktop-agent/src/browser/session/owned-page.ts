@@ -1,4 +1,4 @@
-import type { BrowserContext, ElementHandle, Locator, Page } from 'playwright-core';
+import type { BrowserContext, ElementHandle, Locator, Page, Request } from 'playwright-core';
 import type { ToolArguments } from '#shared/browser/tool-arguments.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import { coverOf, DRAWN_LIST, FIELD_IN_USE } from '../evidence/action-error.ts';
@@ -7,6 +7,7 @@ import { chooseInList } from '../targets/choose-in-list.ts';
 import { wasEnteredSince } from '../targets/field-state.in-page.ts';
 import { releaseHandles } from '../targets/handles.ts';
 import { fillBeside, takeKeys } from '../targets/own-place.in-page.ts';
+import { promptAnswer } from './held-back.ts';
 import { withoutSensitiveValues } from './sensitive-values.ts';
 import {
   editorKind,
@@ -116,9 +117,15 @@ function createQuietPage(page: Page, activeCall: () => ToolCall | null): Page {
       },
     }),
     locator: (selector, options) => gatedLocator(page.locator(selector, options), activeCall()),
-    ...filteredEvents(page, (event, listener) => (UNHEARD_EVENTS.has(event) ? null : listener)),
+    ...filteredEvents(page, (event, listener) => {
+      // After an action the server waits for the answers to what the page has sent.
+      if (event === 'request') return (request) => listener(withPromptAnswer(request as Request));
+      return UNHEARD_EVENTS.has(event) ? null : listener;
+    }),
   });
 }
+
+const withPromptAnswer = (request: Request) => overlay(request, { response: () => promptAnswer(request) });
 
 /**
  * What a click is meant for. Words that are a control of their own have no number in a snapshot, only the

@@ -103,11 +103,12 @@ function pause(run: BrowserRun, step: Step): TaskExecution {
 
   const { message: label } = step.proposal;
   const seen = { ...(step.seen ?? observation), url };
+  const shown = step.seen && step.seenArgs ? { ...step, args: step.seenArgs } : step;
   const { lastInput } = run;
   // A held step was the last input itself.
   const isLast = step.seen && lastInput?.seen === step.seen;
   const thing = isLast ? lastInput.openedOn : step.seen ? '' : openedOn(step, observation, lastInput);
-  const fields = reviewedContent(step, seen, thing);
+  const fields = reviewedContent(shown, seen, thing);
   // The card tells a table of the page in one line, where no column calls them secrets any more.
   for (const secret of secretsInText(seen.snapshot)) {
     if (fields.some(({ value }) => value.includes(secret))) noteShownSecret(secret);
@@ -134,11 +135,11 @@ function pause(run: BrowserRun, step: Step): TaskExecution {
     needsUserInput: true,
     message: `${label}\n\nReview the prepared change before approving. It has not been submitted.`,
     permission: { action: BROWSER_STEPS, risk, domain: new URL(url).hostname, scope: token, label },
-    subject: commitmentSubject(step, seen),
+    subject: commitmentSubject(shown, seen),
     approvalPreview: {
       kind: 'page_action',
       summary: label,
-      fields: [...fields, ...filledBefore(run, step, seen).filter(isNew)],
+      fields: [...fields, ...filledBefore(run, shown, seen).filter(isNew)],
       ...(hasNoted(step) && { mayGoAlong: true }),
     },
     sandboxPlan: { ok: true, source: 'playwright_mcp', data: plan },
@@ -211,7 +212,7 @@ async function noteClosing(
 /** Whether the page still says what the card has shown. What had changed already before that was no part of a choice. */
 export function isAsShown({ step, reviewed, popup }: BrowserApproval, next: Step, now: Observation): boolean {
   if (step.isSpent) return true;
-  if (popup.isClosed) return false;
+  if (popup.isClosed && !step.isPressed) return false;
   if (!reviewed.earlier) return true;
   const isSame = sameBetween(reviewed, now, reviewed.earlier);
   const hasFields = filledFields(step, reviewed).length > 0;
@@ -221,8 +222,9 @@ export function isAsShown({ step, reviewed, popup }: BrowserApproval, next: Step
     contentAround(next, now, hasFields),
   ];
   const isBesideForm = hasFields && hasOwnForm(step, reviewed);
+  // A page that waits says so, or that it has waited for too long.
   return shown.every((text, index) =>
-    isBesideForm && index === 0
+    step.isPressed || (isBesideForm && index === 0)
       ? keepsDetails(text, before[0], is[0], isSame)
       : text !== before[index] || isSame(text, is[index]!),
   );

@@ -24,7 +24,7 @@ import { findNode, focusedReference, isFieldRole } from '../session/snapshot-tex
 import { holdsText, lastingTarget } from '../targets/field-state.ts';
 import { ELEMENT_TIMEOUT_MS, findElement, releaseHandles } from '../targets/handles.ts';
 import { isInPersonsField, takeKeys } from '../targets/own-place.in-page.ts';
-import { commitmentSubject, fieldsSentWith, filledFields, openedOn } from './commitment.ts';
+import { commitmentSubject, fieldsSentWith, filledFields, openedOn, usedControl } from './commitment.ts';
 import { isPartOfField, isSwitch, pressedOpener } from './forms.in-page.ts';
 import { leadsOn, noteAnswered, noteLeft, saysNext } from './next-page.ts';
 import { assertUnprotected } from './observe.ts';
@@ -48,8 +48,12 @@ export interface Step {
   readonly requests?: readonly HeldRequest[];
   /** The page before that. */
   readonly seen?: Observation;
+  /** Its arguments there, where the page has made the control anew since. */
+  readonly seenArgs?: ActionArguments;
   /** The page has emptied its fields with it, so it can't be done again: what was held is sent by itself. */
   readonly isSpent?: boolean;
+  /** What was held can go as it is, so the press isn't made again. */
+  readonly isPressed?: boolean;
   /** The page was loaded anew since. The control is the same one there, if it shows it. */
   readonly anew?: { readonly control?: string };
   /** It was planned on the way to something else, as the next page of a form is. */
@@ -104,6 +108,7 @@ export async function execute(run: BrowserRun, step: Step, effect: BrowserEffect
       step,
       seen: run.observation,
       entry,
+      control: await findControl(run, step),
       changeBefore: run.task.lastChange,
       openedOn: openedOn(step, run.observation, run.lastInput),
     };
@@ -124,7 +129,7 @@ export async function execute(run: BrowserRun, step: Step, effect: BrowserEffect
   const traffic = createPageTraffic();
   traffic.follow(page);
   try {
-    if (!step.isSpent) {
+    if (!(step.isSpent || step.isPressed)) {
       const work = () => dispatch(run, action);
       const sending = mcpReadTools.has(tool) ? work() : keepingPlace(page, handsOf(run, step), work);
       run.lastToolResult = await sending.catch((error) => {
@@ -166,6 +171,11 @@ export async function execute(run: BrowserRun, step: Step, effect: BrowserEffect
     traffic.stop();
     if (traffic.downloads.length > 0) entry.downloads = traffic.downloads;
   }
+}
+
+async function findControl({ page, observation }: BrowserRun, { args }: Step) {
+  const reference = usedControl(args, observation.snapshot);
+  return reference ? findElement(page, reference).catch(() => null) : null;
 }
 
 /** Sends the held request of a step. Nobody may read that it was sent when nothing has left. */

@@ -577,9 +577,9 @@ test.each<[string, Parameters<typeof chatOf>[1], boolean]>([
   const { sent, answer } = openChat();
   const to = tabs.serve(answer, isElsewhere ? tabs.site.otherOrigin : undefined);
   const send = click('prepare', 'Send');
-  const failed = Promise.withResolvers<void>();
+  const pressed = Promise.withResolvers<void>();
   // The planner takes its time.
-  const late = ((...seen: Parameters<Move>) => failed.promise.then(() => send(...seen))) as unknown as Move;
+  const late = ((...seen: Parameters<Move>) => pressed.promise.then(() => send(...seen))) as unknown as Move;
   await using task = await openTask(chatOf(to, manner), [
     type('Message', 'Yes, at noon'),
     send,
@@ -587,12 +587,10 @@ test.each<[string, Parameters<typeof chatOf>[1], boolean]>([
     send,
     done('Chat'),
   ]);
-  task.page.on('requestfailed', () => failed.resolve());
+  task.page.on('request', (request) => request.method() === 'POST' && pressed.resolve());
   const paused = await task.run();
   expect([paused.reason, sent]).toEqual(['permission_required', []]);
   expect(paused.approvalPreview?.fields).toContainEqual({ label: 'Message', value: 'Yes, at noon' });
-  if (manner.triesAgain) await task.page.waitForEvent('requestfailed');
-  expect(sent).toEqual([]);
   expect(await task.approve(paused)).toMatchObject({ ok: true });
   expect(sent).toEqual(['Yes, at noon']);
 });
@@ -659,6 +657,45 @@ test.each<[string, readonly Move[], (to: string) => string]>([
   },
 );
 
+test.each([
+  ['asks its server', '', 'show(await answer.text())'],
+  [
+    'keeps it in the browser',
+    'localStorage.basket = (localStorage.basket ?? "") + tea; show(localStorage.basket)',
+    '',
+  ],
+  ['keeps it on the page alone', 'show(list += tea)', ''],
+])('a basket holds each thing once after its approval, in a shop that %s', async (_, count, onAnswer) => {
+  const sent: string[] = [];
+  const to = tabs.serve((request, response) => {
+    request.on('data', (data) => sent.push(String(data))).on('end', () => response.end(sent.join('')));
+  });
+  const row = (tea: string) => `<tr><td>${tea}<td>8.90 €<td><button>Add</button>`;
+  const html = `<h1>Teas</h1><table>${row('Assam')}${row('Sencha')}</table><p>Basket: <b id="basket">empty</b></p>
+    <script>let list = ''; const show = (teas) => { basket.textContent = teas };
+      for (const button of document.querySelectorAll('button')) button.onclick = async () => {
+        const tea = button.closest('tr').cells[0].textContent + ' ';
+        button.textContent = 'Added';
+        ${count};
+        const answer = await fetch('${to}', { method: 'POST', body: tea });
+        ${onAnswer}
+      }</script>`;
+  const add =
+    (tea: string): Move =>
+    (_, { snapshot }) => {
+      const [, target] = new RegExp(`${tea}[^]*?button "Add.*?\\[ref=(\\w+)\\]`).exec(snapshot)!;
+      return act('prepare', 'browser_click', { target });
+    };
+  const moves = ['Sencha', 'Sencha', 'Assam', 'Assam'].map(add);
+  await using task = await openTask(html, [...moves, done('Teas')]);
+  const first = await task.run();
+  expect([first.reason, sent]).toEqual(['permission_required', []]);
+  const second = await task.approve(first);
+  expect([second.reason, sent]).toEqual(['permission_required', ['Sencha ']]);
+  expect(await task.approve(second)).toMatchObject({ ok: true });
+  expect([sent.join(''), await task.page.textContent('#basket')]).toEqual(['Sencha Assam ', 'Sencha Assam ']);
+});
+
 test('a task that is stopped after a held press leaves no entry behind that was never saved', async () => {
   const stop = new AbortController();
   const halt: Move = () => {
@@ -709,7 +746,6 @@ test('a message that nobody has approved stays unsent after its task, and the pe
   const html = chatOf(tabs.serve(answer), { triesAgain: true });
   await using task = await openTask(html, [type('Message', 'Yes, at noon'), send, send, done('Chat')]);
   await task.run();
-  await task.page.waitForEvent('requestfailed');
   await task.run();
   await task.page.waitForEvent('requestfailed');
   await task.page.getByLabel('Message').fill('No');

@@ -6,6 +6,8 @@ import { pause } from '#common/schedule.ts';
 import { parseJson } from '#shared/parse-json.ts';
 import { isSameSite } from '#shared/web/registrable-site.ts';
 import { inFrames, readBrowserContext } from '../safety/bounded-read.ts';
+import { noteHeldBack } from '../session/held-back.ts';
+import { comeToRest } from '../session/targets.in-page.ts';
 import { wasPressedLast } from '../targets/field-state.in-page.ts';
 import { deletesByLink } from './deleting-links.ts';
 import { awaitPress, awaitPressOn, keepFormsHere, noticePresses, sendAgain } from './forms.in-page.ts';
@@ -44,6 +46,11 @@ export interface ReadingBarrier {
    * page may have counted the press with which it made them first.
    */
   letGo(requests: readonly HeldRequest[]): Promise<void>;
+  /**
+   * Whether all of them can still go as the page has sent them, as nothing else was done there since. They need no second
+   * press then, which it would count, too.
+   */
+  keeps(requests: readonly HeldRequest[]): boolean;
   /**
    * Says who has sent them once one has gone. Where the page doesn't make them again, as it has shown the message and
    * emptied its field, they are sent without it. Null when that can't be, and so nothing was sent.
@@ -125,6 +132,9 @@ function createBarrier(page: Page): ReadingBarrier {
   let approved: readonly HeldRequest[] = [];
   let onSent = () => {};
   let held: HeldRequest[] = [];
+  /** What the page waits for until somebody has decided. It takes anything else for a failure. */
+  const awaited = new Map<HeldRequest, Route>();
+  let answers: Promise<unknown> = Promise.resolve();
   /** How often each was refused, and what has gone since the last approval. Pages try again by themselves. */
   const refused = new Map<string, { readonly tries: number; readonly texts: readonly string[] }>();
   const sent = new Set<string>();
@@ -210,9 +220,33 @@ function createBarrier(page: Page): ReadingBarrier {
     }
     refused.set(one.habit, { tries: tries + 1, texts: carried(request, texts) });
     if (sent.has(one.habit)) repeated.add(one.habit);
-    if (!told.has(one.habit) && !isPaused) held.push(one);
+    const isNews = !told.has(one.habit) && !isPaused;
     told.add(one.habit);
-    return refuse(route);
+    if (!isNews) return refuse(route);
+    held.push(one);
+    return tries === 0 && one.headers ? keepAwaited(one, route) : refuse(route);
+  }
+
+  async function keepAwaited(one: HeldRequest, route: Route): Promise<void> {
+    awaited.set(one, route);
+    noteHeldBack(route.request());
+    // Some scripts keep the whole page waiting with them.
+    const isAwake = await readBrowserContext(() => page.evaluate(() => true).catch(() => true), AWAKE);
+    if (!isAwake) await refuseAwaited([one]);
+  }
+
+  /** Tells the page that nothing comes of what it waits for. */
+  async function refuseAwaited(requests: Iterable<HeldRequest> = awaited.keys()): Promise<void> {
+    const routes = takeAwaited(requests);
+    await Promise.all(routes.map((route) => refuse(route).catch(() => {})));
+  }
+
+  function takeAwaited(requests: Iterable<HeldRequest>): Route[] {
+    return [...requests].flatMap((one) => {
+      const route = awaited.get(one);
+      awaited.delete(one);
+      return route ?? [];
+    });
   }
 
   async function isPersons({ habit }: HeldRequest, isAgain: boolean): Promise<boolean> {
@@ -278,6 +312,7 @@ function createBarrier(page: Page): ReadingBarrier {
   ): Promise<void> {
     isTouched = true;
     await goOn();
+    await refuseAwaited();
     learns = false;
     phase = 'holds';
     watch = next;
@@ -335,6 +370,7 @@ function createBarrier(page: Page): ReadingBarrier {
     async fill(isTyped, given) {
       noteTyped(given);
       await goOn();
+      await refuseAwaited();
       const isWaiting = (await putOff()) > 0;
       savedTexts = isWaiting ? new Set(tellingOf(given)) : null;
       learns = isTyped && !isWaiting;
@@ -343,6 +379,7 @@ function createBarrier(page: Page): ReadingBarrier {
     },
     async open() {
       await goOn();
+      await refuseAwaited();
       phase = 'open';
       learns = false;
       sent.clear();
@@ -350,10 +387,23 @@ function createBarrier(page: Page): ReadingBarrier {
       await Promise.all([keepForms(false), askSockets({ texts: [], ending: 'forget' })]);
     },
     async letGo(requests) {
+      // Some pages wait for a few seconds only.
+      const going = requests.filter((one) => awaited.get(one)?.request().failure() === null);
+      const routes = takeAwaited(going);
       await arm('reading');
-      approved = requests;
+      approved = requests.filter((one) => !going.includes(one));
+      answers = Promise.resolve();
+      if (going.length === 0) return;
+      for (const { habit } of going) sent.add(habit);
+      if (approved.length === 0) phase = 'open';
+      answers = Promise.all(routes.map((route) => route.request().response()))
+        .then(() => page.evaluate(comeToRest))
+        .catch(() => {});
+      await Promise.all(routes.map((route) => route.continue()));
     },
+    keeps: (requests) => requests.length > 0 && requests.every((one) => awaited.has(one)),
     async awaitSent() {
+      await readBrowserContext(() => answers, { timeoutMs: ANSWER_WITHIN_MS });
       if (approved.some(({ method }) => method === MESSAGE)) {
         const went = await askSockets({ texts: [], ending: 'send' });
         if (went.length > 0) phase = 'open';
@@ -424,6 +474,7 @@ function createBarrier(page: Page): ReadingBarrier {
       if ((await putOff()) > 0 && !page.isClosed()) {
         // The person may use the page, but what the task has pressed there is not theirs.
         await barrier.pause();
+        await refuseAwaited();
         held = [];
         lasting.set(page, barrier);
         void barrier.awaitPutOff(null).then(() => {
@@ -435,13 +486,16 @@ function createBarrier(page: Page): ReadingBarrier {
         return;
       }
       await Promise.all([keepForms(false), askSockets({ texts: [] })]);
+      // Only now does the page hear of it, and may try again.
+      const unheard = new Set([...awaited.keys()].map(({ habit }) => habit));
       for (const [habit, { tries, texts }] of refused) {
-        const goesOn = sent.has(habit) ? repeated.has(habit) : tries > 1;
+        const goesOn = sent.has(habit) ? repeated.has(habit) : tries > 1 || unheard.has(habit);
         if (goesOn && texts.length > 0) kept.add(habit);
         else refused.delete(habit);
       }
       phase = 'open';
       isShared = isPaused = false;
+      await refuseAwaited();
       if (refused.size > 0 && !page.isClosed()) lasting.set(page, barrier);
       else await end();
     },
@@ -453,6 +507,7 @@ const NEWS_MS = 100;
 /** The longest time for which sending is put off. Sites give up to half a minute to undo something. */
 const LONGEST_PUT_OFF_MS = 30_000;
 const SENT_WITHIN_MS = 4000;
+const AWAKE = { timeoutMs: 2000, fallback: false, signal: null };
 const ANSWER_WITHIN_MS = 15_000;
 
 /**

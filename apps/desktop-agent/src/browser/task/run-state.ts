@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import type { Page } from 'playwright-core';
+import type { ElementHandle, Page } from 'playwright-core';
 import type { BrowserProposal } from '#shared/ai/facts/browser-decision.ts';
 
 import type { BrowserFailureStage, BrowserJournalEntry } from '#shared/browser/task.ts';
@@ -110,7 +110,7 @@ export interface RunState {
   readonly discovery: { searched: boolean; sawResults: boolean; navigated: boolean };
 }
 
-interface LastInput extends Pick<HeldInput, 'step' | 'seen'> {
+interface LastInput extends Pick<HeldInput, 'step' | 'seen' | 'control'> {
   readonly entry: BrowserJournalEntry;
   readonly changeBefore: TaskRecord['lastChange'];
   /** The thing on which the dialog or menu of the step was opened, or ''. */
@@ -123,6 +123,8 @@ export interface HeldInput {
   readonly seen: Observation;
   readonly requests: readonly HeldRequest[];
   readonly entry: BrowserJournalEntry;
+  /** What it pressed. The page may call it something else since. */
+  readonly control: ElementHandle | null;
   /** What the person is told of it. */
   readonly message: string;
 }

@@ -87,7 +87,7 @@ function findChange(
   verdict: Pick<BrowserReviewVerdict, 'effect'>,
   reviewed: Observation,
 ): FreshStep<Step>['change'] {
-  const { proposal, args, isSpent } = step;
+  const { proposal, args, isSpent, isPressed } = step;
   const { tool } = proposal;
   // Behind a dialog nothing else answers.
   if (hold.session.dialogOpen) return reviewed.text === now.text ? null : 'dialog';
@@ -99,9 +99,9 @@ function findChange(
   const effect = ['commit', 'prepare'].find((one) => effects.includes(one as 'commit')) ?? verdict.effect;
   const fillsIn = effect === 'prepare' && onlyPrepares(step);
   const before = fillsIn ? { ...reviewed, fieldState: withoutOthersWritten(step, reviewed, now) } : reviewed;
-  if (!isSpent) return changeBeneath({ tool, args, effect }, before, now);
-  // Nothing is pressed any more, and what was held goes as it was, whatever is written there now.
-  const { fieldState } = reviewed;
+  if (!(isSpent || isPressed)) return changeBeneath({ tool, args, effect }, before, now);
+  // Nothing is pressed any more, and what was held goes as it was, whatever is written in an emptied field.
+  const { fieldState } = isSpent ? reviewed : now;
   return changeBeneath({ tool: 'browser_click', args: {}, effect }, reviewed, { ...now, fieldState });
 }
 

@@ -2,6 +2,7 @@
 
 import { setTimeout as sleep } from 'node:timers/promises';
 import { isDeepStrictEqual } from 'node:util';
+import type { ElementHandle, Page } from 'playwright-core';
 import type { BrowserProposal } from '#shared/ai/facts/browser-decision.ts';
 
 import type { BrowserEffect } from '#shared/browser/task.ts';
@@ -17,7 +18,7 @@ import { browserReadProgressKey } from '../evidence/read-progress.ts';
 import { findObstacle } from '../session/session.ts';
 import { findNode, isFieldRole, isNamed, isOutOfUse, snapshotNodes } from '../session/snapshot-text.ts';
 import { type FieldState, holdsText } from '../targets/field-state.ts';
-import { findElement } from '../targets/handles.ts';
+import { findElement, releaseHandles } from '../targets/handles.ts';
 import { isProcedure, notePendingReceipt, settleCache } from './action-cache.ts';
 import { holdsOthersWords, pauseForApproval } from './approvals.ts';
 import { dialogAround } from './around-control.ts';
@@ -52,7 +53,6 @@ import {
   isSiteDiscovery,
   logEvent,
   mayCollect,
-  type Observation,
   type RunState,
   takeCorrection,
 } from './run-state.ts';
@@ -95,7 +95,7 @@ export async function takeTurn(run: BrowserRun, isLast: boolean): TurnEnd {
   }
   if (!proposal) return refuseBatch(run);
   const step = announce(run, proposal);
-  const wanted = run.held ? heldStepFor(run, run.held, proposal) : null;
+  const wanted = run.held ? await heldStepFor(run, run.held, proposal) : null;
   const stopped = wanted ?? earlierPressFor(run, proposal);
   if (stopped && proposal.status === 'action' && (await isWrittenOn(run, stopped))) {
     // Pressed anew, it sends what stands there now.
@@ -358,7 +358,7 @@ async function noteHeldRequest(run: BrowserRun): Promise<boolean> {
   const [request] = requests;
   if (!request || !run.lastInput) return false;
   const isFirst = !run.held;
-  const { step, seen, entry, changeBefore } = run.lastInput;
+  const { step, seen, entry, changeBefore, control } = run.lastInput;
   const { proposal, args } = step;
   const node = findNode(seen.snapshot, args.target);
   const name = (proposal.tool === 'browser_click' && args.text) || node?.text;
@@ -368,10 +368,10 @@ async function noteHeldRequest(run: BrowserRun): Promise<boolean> {
   Object.assign(step.diagnostic, { status: 'blocked', error: message });
   if (run.task.lastChange === 'press') run.task.lastChange = changeBefore;
   const before = run.held?.step === step ? run.held.requests : [];
-  run.held = { step, seen, entry, requests: [...before, ...requests], message };
+  run.held = { step, seen, entry, control, requests: [...before, ...requests], message };
   if (args.target) run.heldPresses.set(args.target, run.held);
   noteUnsentPress(run.page, run.held, changeBefore);
-  if (isFirst) void leaveToPerson(run, run.held.step, seen);
+  if (isFirst) void leaveToPerson(run, run.held);
   run.batch = null;
   run.feedback = {
     kind: 'request_held',
@@ -382,10 +382,9 @@ async function noteHeldRequest(run: BrowserRun): Promise<boolean> {
 }
 
 /** Leaves a press to the person. Who makes it themselves has sent it, and is not asked about it. */
-async function leaveToPerson(run: BrowserRun, { args }: Step, { snapshot }: Observation): Promise<void> {
-  const target = usedControl(args, snapshot);
-  const control = target && (await findElement(run.page, target).catch(() => null));
+async function leaveToPerson(run: BrowserRun, { step: { args }, seen, control }: HeldInput): Promise<void> {
   if (!control) return;
+  const target = usedControl(args, seen.snapshot);
   const forget = () => {
     run.held = null;
     run.heldPresses.delete(target);
@@ -397,35 +396,52 @@ async function leaveToPerson(run: BrowserRun, { args }: Step, { snapshot }: Obse
 const HELD_READING =
   'The last action ran, but the request that it would have sent was held, as this task only reads. Answer from what the page shows, or look elsewhere. Only if the answer cannot be had without that request, say blocked: the person is then asked whether to send it.';
 const HELD_FORM =
-  'The last action would have sent something, so its request was held and nothing was sent. If goal does not ask for that, go on without it. If it does, propose the very same action again: the person is then asked.';
+  'The last action would have sent something, so its request was held and nothing was sent, whatever the page shows or still waits for. If goal does not ask for that, go on without it. If it does, propose the very same action again: the person is then asked.';
 
 /** The held step when the planner can't do without it, or wants the same again. Null for any other. */
-function heldStepFor(
-  { readOnly, observation }: BrowserRun,
+async function heldStepFor(
+  run: BrowserRun,
   held: HeldInput,
   next: BrowserProposal,
-): HeldInput | null {
-  const { step, seen } = held;
+): Promise<HeldInput | null> {
+  const { readOnly, observation, page } = run;
+  const { step, seen, control } = held;
   if (next.status === 'blocked') return readOnly ? held : null;
-  const isSamePage = observation.document === seen.document;
-  if (next.status !== 'action' || next.tool !== step.proposal.tool || !isSamePage) return null;
-  // A model may describe the same element in other words.
-  const { element: _, target, ...input } = step.args;
-  const {
-    element: __,
-    target: again,
-    ...wanted
-  } = membersOf(parseJson(next.arguments) as Unread<ToolArguments>);
-  if (!isDeepStrictEqual(input, wanted)) return null;
-  if (again === target) return held;
+  const { target } = step.args;
+  const wanted = sameAction(run, held, next);
+  if (!wanted || wanted.target === target) return wanted && held;
+  const again = textOf(wanted.target);
   // The page may have made it anew, and then nothing but its name tells.
-  const [was, is] = [findNode(seen.snapshot, target), findNode(observation.snapshot, textOf(again))];
+  const [was, is] = [findNode(seen.snapshot, target), findNode(observation.snapshot, again)];
   const isReplaced =
     Boolean(is?.text) &&
     !findNode(observation.snapshot, target) &&
     was?.role === is?.role &&
     was?.text === is?.text;
-  return isReplaced ? { ...held, step: { ...step, args: { ...step.args, target: textOf(again) } } } : null;
+  // It may also say "Added" now, or "Saving…".
+  if (!isReplaced && !(await isElement(page, again, control))) return null;
+  return { ...held, step: { ...step, seenArgs: step.args, args: { ...step.args, target: again } } };
+}
+
+async function isElement(page: Page, reference: string, known: ElementHandle | null): Promise<boolean> {
+  const element = known && (await findElement(page, reference));
+  const isSame = await element?.evaluate((one, other) => one === other, known).catch(() => false);
+  await releaseHandles([element]);
+  return isSame === true;
+}
+
+/** What a proposal is meant for when it is otherwise the held step. */
+function sameAction(
+  { observation }: BrowserRun,
+  { step, seen }: HeldInput,
+  next: BrowserProposal,
+): { readonly target?: unknown } | null {
+  const isSamePage = observation.document === seen.document;
+  if (next.status !== 'action' || next.tool !== step.proposal.tool || !isSamePage) return null;
+  // A model may describe the same element in other words.
+  const { element: _, target: __, ...input } = step.args;
+  const { element: ___, target, ...wanted } = membersOf(parseJson(next.arguments) as Unread<ToolArguments>);
+  return isDeepStrictEqual(input, wanted) ? { target } : null;
 }
 
 /**
@@ -453,7 +469,10 @@ function earlierPressFor(run: BrowserRun, next: BrowserProposal): HeldInput | nu
         ({ op, attempted, applicationStatus }) =>
           !attempted || mcpReadTools.has(op) || applicationStatus === 'not_applied',
       );
-  const isSame = (held: HeldInput) => heldStepFor(run, held, next) === held;
+  const isSame = (held: HeldInput) => {
+    const wanted = sameAction(run, held, next);
+    return wanted !== null && wanted.target === held.step.args.target;
+  };
   return (
     [...run.heldPresses.values()].find(
       (held) => isSame(held) && (takesNothing(held) || isLastChange(held)),
@@ -473,12 +492,14 @@ async function isWrittenOn(run: BrowserRun, held: HeldInput): Promise<boolean> {
 
 /** Asks the person whether to send what was held: only they can want that. */
 async function askWhetherToSend(run: BrowserRun, held: HeldInput): TurnEnd {
-  const { step, requests, message } = held;
-  const again = (await undoByLoading(run, held)) ?? {
-    requests,
-    // What the person approves is what was sent.
-    ...((isSpent(run, held) || isBusy(run, held)) && { seen: held.seen, isSpent: true }),
-  };
+  const { step, requests, message, seen } = held;
+  const isPressed = run.hold.barrier.keeps(requests) && !isSpent(run, held);
+  const again = (isPressed && { requests, isPressed, seen }) ||
+    (await undoByLoading(run, held)) || {
+      requests,
+      // What the person approves is what was sent.
+      ...((isSpent(run, held) || isBusy(run, held)) && { seen, isSpent: true }),
+    };
   return pauseForApproval(run, {
     ...step,
     ...again,
