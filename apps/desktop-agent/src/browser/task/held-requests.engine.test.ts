@@ -389,6 +389,28 @@ test('a press outside any form sends nothing unasked, but a page goes on saving 
   expect(sent).toContain('share');
 });
 
+test('an editor goes on saving its draft by itself after a press, and while the person is asked', async () => {
+  const html = `<textarea aria-label="Post"></textarea><button onclick="setInterval(save, 300)">List</button>
+    <button onclick="fetch('/posts/5', { method: 'POST' })">Publish</button>
+    <script>const save = () => fetch('/posts/5/autosaves', { method: 'POST', body: document.querySelector('textarea').value })</script>`;
+  const moves = [type('Post', 'Two words'), click('prepare', 'List'), click('commit', 'Publish')];
+  await using task = await openTask(html, moves);
+  const before = tabs.site.requests.length;
+  const sent = () =>
+    tabs.site.requests
+      .slice(before)
+      .filter(({ method }) => method === 'POST')
+      .map(({ url }) => url);
+  expect(await task.run()).toMatchObject({
+    reason: 'permission_required',
+    subject: { what: 'Press “Publish”' },
+  });
+  const saved = sent().length;
+  expect(saved).toBeGreaterThan(0);
+  await expect.poll(() => sent().length).toBeGreaterThan(saved);
+  expect(sent().every((url) => url?.endsWith('/posts/5/autosaves'))).toBe(true);
+});
+
 test('a press leaves after its approval also where the page has disabled its button until the site answers', async () => {
   const { sent, answer } = openChat();
   const add = `onclick="this.disabled = true; fetch('${tabs.serve(answer)}', { method: 'POST', body: this.title })"`;

@@ -92,6 +92,8 @@ const HARMLESS_WORDS = new Set(
 
 /** Where shops keep what nobody has ordered yet. */
 const BASKET = /\b(?:cart|basket|bag)(?:\/(?:add|items?|lines?|update|change))?(?:\.\w+)?\/?$/i;
+/** Where editors save a draft by themselves, every few seconds. No press goes there. */
+const AUTOSAVE = /\/autosaves?\/?$/i;
 const IN_BASKET = /\b(?:cart|basket|bag)\b/i;
 
 /** Barriers that still hold something after their task. */
@@ -176,8 +178,10 @@ function createBarrier(page: Page): ReadingBarrier {
     if (refused.has(habit)) return hold(route);
     if (!isTouched) void learn(ownHabits, habit, request);
     const isHabit = !isTouched || (ownHabits.has(habit) && !isMutation(request));
+    const address = withoutQuery(request.url());
     const mayChange =
-      watch !== 'reading' && (BASKET.test(withoutQuery(request.url())) || ownSavings.has(savingOf(request)));
+      watch !== 'reading' &&
+      (BASKET.test(address) || AUTOSAVE.test(address) || ownSavings.has(savingOf(request)));
     if (isHarmless(request)) return route.fallback();
     if (isHabit || mayChange) return pass(route);
     if (isSameSite(hostOf(request.url()), hostOf(page.url())) || request.isNavigationRequest())
