@@ -33,6 +33,8 @@ export type Wanted = RecordedTarget &
     readonly leadsTo?: string;
     /** Something is written or sent there, so it must be the same entry's. */
     readonly changesIt?: boolean;
+    /** The newest entry of a list is wanted, so its place counts and not its words. */
+    readonly isNewest?: boolean;
     /** What the recording writes and chooses from here on. Its last run may have left that on the page. */
     readonly enters?: readonly string[];
   };
@@ -47,6 +49,15 @@ export async function recordedElementLocator(page: Page, step: Wanted): Promise<
 
 async function findInDocument(page: Page, frame: Frame, step: Wanted): Promise<Locator | null> {
   const { label, selector, selectors = [] } = step;
+  if (step.isNewest) {
+    const places = selectors.filter((one) => one.includes(' > ') && !/[#[]/.test(one));
+    const newest = await firstVisibleRecordedLocator(
+      page,
+      places.map((one) => frame.locator(one)),
+      (match) => isOfKind(match, step),
+    );
+    if (newest) return newest;
+  }
   const sameLink = step.beside ? null : await linkTo(frame, step);
   if (sameLink) return sameLink;
   if (step.beside) {
@@ -106,6 +117,21 @@ async function findInDocument(page: Page, frame: Frame, step: Wanted): Promise<L
   if (step.role !== 'link' || isChosen) return null;
   // The newest entry of a list has other words each day.
   return firstVisibleRecordedLocator(page, selectors.map(select), (match) => isOfKind(match, step));
+}
+
+const NEWEST =
+  /(?<!\p{L})(newest|latest|most recent|neueste[mnrs]?|derni(er|ère)s?|últim[oa]s?|más recientes?)(\s+\p{L}+)?/giu;
+const SMALL_WORDS = /^(an?|the|my|our|of|on|in|at|and|from|for|to|is|it|read|open|show|view|more)$/;
+
+/**
+ * Whether somebody wants the newest entry of a list, whichever that is: "the newest post". The latest bill of Ann is Ann's,
+ * wherever it stands.
+ */
+export function wantsNewest(goal: string, { label, scope, beside }: RecordedTarget): boolean {
+  const rest = goal.replace(NEWEST, '');
+  const wordsOf = (text: string) => text.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? [];
+  const entry = new Set(wordsOf([label, scope?.label, beside?.words].join(' ')));
+  return rest !== goal && !wordsOf(rest).some((word) => entry.has(word) && !SMALL_WORDS.test(word));
 }
 
 /** A cell of a table that held a number, in the row that is the same but for its numbers. */

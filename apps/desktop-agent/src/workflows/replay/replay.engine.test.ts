@@ -27,7 +27,7 @@ afterAll(tabs.close);
 type TestPage = Parameters<typeof tabs.open>[0];
 
 /** A page, and a workflow that was recorded on it. The AI finds the outcome proven when the page says "Done". */
-async function openReplay(markup: TestPage, steps: RecordedStep[], path = '') {
+async function openReplay(markup: TestPage, steps: RecordedStep[], path = '', name = 'Do it') {
   const tab = await tabs.open(markup);
   const rootDir = await mkdtemp(join(tmpdir(), 'replay-'));
   onTestFinished(() =>
@@ -76,7 +76,7 @@ async function openReplay(markup: TestPage, steps: RecordedStep[], path = '') {
   });
   const startUrl = tab.page.url();
   const endUrl = steps.findLast(({ url }) => url)?.url ?? startUrl;
-  const input = { name: 'Do it', recording: { startUrl, endUrl, steps } };
+  const input = { name, recording: { startUrl, endUrl, steps } };
   const { id } = await store.saveUserWorkflow(input);
   const stored = async () => (await store.getUserWorkflow(id)) ?? { id };
   return {
@@ -1213,6 +1213,30 @@ test.each([
       },
     },
   });
+});
+
+test.each([
+  ['Newest post', 'Spring'],
+  ['Latest news on tea', 'Tea'],
+])('for “%s” the entry “%s” is opened', async (name, wanted) => {
+  const entry = (title: string) =>
+    `<article><b>${title}</b> <a href="#${title}" onclick="out.textContent = 'Done'">Read more</a></article>`;
+  const { replay, page } = await openReplay(
+    entry('Spring') + entry('Tea') + OUT,
+    [
+      click('Read more', {
+        selectors: ['body > article:nth-of-type(1) > a'],
+        role: 'link',
+        scope: { selectors: ['body > article:nth-of-type(1)'], role: 'article', label: 'Tea Read more' },
+        control: { tag: 'a' },
+      }),
+      { action: 'goto', url: `${tabs.site.origin}/list#Tea` },
+    ],
+    '/list',
+    name,
+  );
+  await replay();
+  expect(new URL(page.url()).hash).toBe(`#${wanted}`);
 });
 
 test('what was shown in the first tab after a second had opened is done there, however slow the second is', async () => {

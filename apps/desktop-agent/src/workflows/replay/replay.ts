@@ -217,6 +217,7 @@ async function openStage(tools: ReplayTools, runtime: BrowserRuntime, plan: Plan
       if (!isSeen) first.close().catch(() => {});
     },
     workflowHost: site.workflowHost,
+    goal: plan.facts.requestedOutcome,
     patience: tools.patience,
     startsAnew: options.startsAnew === true || (options.isInUse === true && Boolean(options.page)),
   };

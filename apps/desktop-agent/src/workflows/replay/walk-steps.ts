@@ -34,6 +34,7 @@ import {
   showsForOthers,
   TARGET_NOT_FOUND,
   type Wanted,
+  wantsNewest,
 } from './find-element.ts';
 import { comeToRest, type Patience, poll } from './patience.ts';
 import { executeRecordedBrowserAction, restoreFormats } from './perform-step.ts';
@@ -60,6 +61,8 @@ export interface Stage {
   readonly context: Pick<RuntimeContext, 'pages'>;
   readonly traffic: PageTraffic;
   readonly workflowHost: string;
+  /** What the person wants, in their words. */
+  readonly goal: string;
   /** Loads the first page afresh: it still shows what was done on it. */
   readonly startsAnew: boolean;
   readonly patience: Patience;
@@ -337,7 +340,7 @@ async function sendsUnlikeRecorded(step: RecordedStep, target: Locator): Promise
 }
 
 async function resolveRecordedReplayStep(
-  { page, patience }: Stage,
+  { page, patience, goal }: Stage,
   recorded: RecordedStep,
   remaining: readonly RecordedStep[],
 ): Promise<Locator | 'skip' | null> {
@@ -349,7 +352,8 @@ async function resolveRecordedReplayStep(
       action === 'click' ? label : [value, ...values, ...options],
     )
     .flatMap((text) => text?.replace(/\s+/g, ' ').trim() || []);
-  const step = { ...recorded, ...({ leadsTo, changesIt, enters } satisfies Partial<Wanted>) };
+  const isNewest = Boolean(leadsTo) && !changesIt && wantsNewest(goal, recorded);
+  const step = { ...recorded, ...({ leadsTo, changesIt, enters, isNewest } satisfies Partial<Wanted>) };
   // A nameless click outside a form, as on a banner, may only have cleared the way. In a form it chose something.
   const name = step.label?.trim();
   const isSetup =
