@@ -6,17 +6,13 @@ import { parseWebUrl } from '#shared/web/web-url.ts';
 import { shortcutKey } from '#shared/windows/shortcut-key.ts';
 import type { AddressSuggestion } from '../../../contracts/tabs/chrome/toolbar.ts';
 import type { BrowserOpenOptions } from '../../../contracts/tabs/pages/operations.ts';
-import {
-  directBrowserUrl,
-  guessesScheme,
-  typedBrowserUrl,
-  typedSignIn,
-} from '../../../page/utilities/url-utils.ts';
+import { guessesScheme, typedBrowserUrl, typedSignIn } from '../../../page/utilities/url-utils.ts';
 import { HOME_ADDRESS } from '../../../page/workspace/tab-document.ts';
 import { feature } from '../../feature.ts';
 import type { PageParts } from '../../page-parts.ts';
 import { createTypingPlace } from '../../start/typing-place.ts';
 import { shownTabId } from '../pages/page-chrome.ts';
+import { wireAddressCopying } from './address-copying.ts';
 import {
   begunSite,
   createAddressSuggester,
@@ -61,11 +57,6 @@ export function createAddressBox(page: PageParts) {
     | { steps: number; enter?: { readonly openAnother: boolean }; source?: string | undefined }
     | undefined;
   const typingPlace = createTypingPlace(page, box);
-  /**
-   * Whether what is pasted replaces the address, as after a press of the middle button on one that nobody is
-   * writing.
-   */
-  let isPastedOver = false;
   let menuAskedAt = Number.NEGATIVE_INFINITY;
 
   async function refreshAddressSuggestions(): Promise<void> {
@@ -312,7 +303,6 @@ export function createAddressBox(page: PageParts) {
 
   function handleKey(event: KeyboardEvent): void {
     const { key } = event;
-    isPastedOver = false;
     if (event.isComposing) return;
     if ((key === 'ArrowDown' || key === 'ArrowUp') && (rows.length > 0 || ahead)) {
       const step = key === 'ArrowDown' ? 1 : -1;
@@ -352,61 +342,6 @@ export function createAddressBox(page: PageParts) {
     else chooseAddressSuggestion(row, how).catch(reportError);
   }
 
-  /**
-   * Copies the address as a link. Elsewhere one may end before a letter that only the box shows as it is
-   * written.
-   */
-  function copyAddress(event: ClipboardEvent): void {
-    const url = shownUrl();
-    const isWhole = box.selectionStart === 0 && box.selectionEnd === box.value.length;
-    if (!isWhole || box.value !== writtenAddress(url)) return;
-    event.preventDefault();
-    event.clipboardData?.setData('text/plain', url);
-  }
-
-  /**
-   * Pastes an address in one line. The line breaks of one that was too long for its line are none of its
-   * blanks. What stands below a whole one is no part of it.
-   */
-  function pasteAddress(event: ClipboardEvent): void {
-    const [first = '', ...others] =
-      event.clipboardData
-        ?.getData('text/plain')
-        .trim()
-        .split(/\s*[\r\n]\s*/) ?? [];
-    // The engine would empty the box.
-    if (!first) event.preventDefault();
-    const isAddress = others.length > 0 && directBrowserUrl(first) !== '';
-    if (!first || !(isAddress || isPastedOver)) return;
-    const isWrapped = /[/?#]/.test(first) && !others.some((line) => /\s|:\/\//.test(line));
-    const address = isWrapped ? first + others.join('') : first;
-    event.preventDefault();
-    if (isPastedOver) box.select();
-    isPastedOver = false;
-    document.execCommand('insertText', false, isAddress ? address : [first, ...others].join(' '));
-  }
-
-  /**
-   * Opens a link that is dropped on the address box, and begins a search with other text. The engine would put both into
-   * the middle of the address there, which is right only for somebody who is writing it.
-   */
-  function takeDropped(event: DragEvent): void {
-    const url = directBrowserUrl(event.dataTransfer?.getData('URL'));
-    const text = event.dataTransfer?.getData('text/plain').trim();
-    if (!url && (!text || box.matches(':focus'))) return;
-    event.preventDefault();
-    if (!url) {
-      void page.keyboard.toThisPage();
-      box.focus();
-      box.select();
-      document.execCommand('insertText', false, text);
-      return;
-    }
-    endTyping();
-    box.value = url;
-    navigate(url, 'Browser').catch(reportError);
-  }
-
   /** Selects the address by its shortcut. The host replays the key here when it is pressed in a page. */
   function selectOnShortcut(event: KeyboardEvent): void {
     const { ctrlKey, metaKey, altKey, shiftKey } = event;
@@ -436,18 +371,13 @@ export function createAddressBox(page: PageParts) {
   listen(box, 'contextmenu', ({ timeStamp }) => {
     menuAskedAt = timeStamp;
   });
-  listen(box, 'copy', copyAddress);
-  listen(box, 'paste', pasteAddress);
-  listen(box, 'drop', takeDropped);
-  listen(box, 'mousedown', (event) => {
-    isPastedOver = event.button === 1 && !box.matches(':focus');
-    // The right button, too: its menu is to copy the address.
-    if (event.button === 1 || box.matches(':focus')) return;
-    event.preventDefault();
-    // Else the engine puts the caret where an earlier press left it, and what is typed is appended.
-    window.addEventListener('mouseup', (release) => release.preventDefault(), { once: true });
-    box.focus();
-    box.select();
+  wireAddressCopying(page, box, {
+    shownUrl,
+    open(url) {
+      endTyping();
+      box.value = url;
+      navigate(url, 'Browser').catch(reportError);
+    },
   });
   const listElement = document.getElementById('browser-address-suggestions');
   for (const type of ['pointerdown', 'click'] as const)
