@@ -1,5 +1,6 @@
 import { spawnSync } from 'node:child_process';
 import { defineConfig } from 'vitest/config';
+import { BaseSequencer, type TestSpecification } from 'vitest/node';
 
 const pageTests = ['**/*.page.test.{ts,tsx}'];
 const engineTests = ['**/*.engine.test.{ts,tsx}'];
@@ -19,8 +20,19 @@ const aside = ['**/node_modules/**', '**/dist/**'];
 // Preact's own runtime for components, in every project that may meet one.
 const jsx = { oxc: { jsx: { runtime: 'automatic', importSource: 'preact' } } } as const;
 
+// What people install is tested first. These files are few and long and wait for the package to be built: at the
+// end, where the runner would put them, most of the machine would wait with them.
+class InstalledFirst extends BaseSequencer {
+  override async sort(files: TestSpecification[]): Promise<TestSpecification[]> {
+    const turn = ({ project }: TestSpecification) =>
+      project.config.sequence.groupOrder - (project.name === 'installed' ? 0.5 : 0);
+    return (await super.sort(files)).sort((one, other) => turn(one) - turn(other));
+  }
+}
+
 export default defineConfig({
   test: {
+    sequence: { sequencer: InstalledFirst },
     // Failures and the sum. `--reporter=default` names every file with its time.
     reporters: ['minimal'],
     projects: [

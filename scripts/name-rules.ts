@@ -102,7 +102,7 @@ const LOOK_ALIKES = new Set(
   GetLayout google_ hanging is-connection is-progress junction mousemove node:v8 objectId onChanged
   onConversationChanged onNewTab orderId organizer overflow-x passwrod pasword pinterest pointerover
   pooling previewMs readBigUInt64BE recent_task_navigation_completed recent_task_navigation_started
-  repairedSteps replacing requestor resolveTxt reversed serverUrl sessionid snapshotMs state_changed
+  repairedSteps replacing requestor resolveTxt reversed sequencer serverUrl sessionid snapshotMs state_changed
   td_close textLength th_close timeouts tr_close`.split(/\s+/),
 );
 
