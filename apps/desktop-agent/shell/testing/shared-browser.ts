@@ -7,6 +7,30 @@ export { findBrowser };
 /** As long as the runner's own polls may take. The library gives up after half a minute, which a busy machine may need. */
 const PATIENCE_MS = 60_000;
 
+/**
+ * Each context has a window of its own, and each window would load the list of suggestions under its address field: as
+ * much work as a page of ours. The engine heeds only the last such switch, so what the library turns off is here too.
+ */
+const UNWANTED_FEATURES = [
+  'WebUIOmniboxPopup',
+  'WebUIOmniboxAimPopup',
+  'SpareRendererForSitePerProcess',
+  'AimEnabled',
+  'AvoidCorsURLLoaderRestartOnRedirect',
+  'AvoidUnnecessaryBeforeUnloadCheckSync',
+  'DestroyProfileOnBrowserClose',
+  'HttpsFirstBalancedModeAutoEnable',
+  'HttpsUpgrades',
+  'LensOverlay',
+  'MediaRouter',
+  'NetworkTimeServiceQuerying',
+  'OptimizationHints',
+  'PaintHolding',
+  'PreconnectToSearch',
+  'SuppressFullscreenFromUnfocusedView',
+  'ThirdPartyStoragePartitioning',
+];
+
 let launched: Promise<Browser> | undefined;
 
 /**
@@ -14,7 +38,8 @@ let launched: Promise<Browser> | undefined;
  * open contexts of their own in it and close those, never the browser.
  */
 export function sharedBrowser(): Promise<Browser> {
-  launched ??= chromium.launch({ executablePath: findBrowser(), args: ['--no-sandbox'] }).then(
+  const args = ['--no-sandbox', `--disable-features=${UNWANTED_FEATURES}`];
+  launched ??= chromium.launch({ executablePath: findBrowser(), args }).then(
     (browser) => waitLonger(browser).once('disconnected', forget),
     (error: unknown) => {
       forget();
