@@ -40,6 +40,13 @@ async function openHome(): Promise<Page> {
   return page;
 }
 
+/** The page hears of a paste once. Of text that is filled in it hears line by line, twice for each. */
+const paste = (page: Page, text: string) =>
+  page.locator('#start-command').evaluate((field: HTMLTextAreaElement, pasted) => {
+    field.setRangeText(pasted, 0, field.value.length, 'end');
+    field.dispatchEvent(new InputEvent('input', { bubbles: true, inputType: 'insertFromPaste' }));
+  }, text);
+
 const rows = (page: Page) =>
   expect.poll(() => page.locator('#composer-autocomplete strong').allTextContents());
 
@@ -81,7 +88,7 @@ test('the arrows move through the lines of a text, which Enter then sends to the
 
 test('a task offers workflows after @, tools after / and both under Actions', async () => {
   const page = await openHome();
-  await page.fill('#start-command', 'A long pasted line\n'.repeat(200));
+  await paste(page, 'A long pasted line\n'.repeat(200));
   await page.keyboard.press('Enter');
   await page.getByRole('heading', { name: 'Skipped to' }).waitFor();
   expect((await page.getByRole('heading', { name: 'Deep first' }).boundingBox())?.y).toBeLessThan(500);
