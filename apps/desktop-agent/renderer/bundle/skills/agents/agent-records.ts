@@ -2,6 +2,7 @@
 import { withoutAbsent } from '#shared/checks.ts';
 import type { PersonalAgentDraft, SavedAgent } from '#shared/skills/contract.ts';
 import type { AgentBrief, TaskExecution } from '#shared/turns/execution.ts';
+import type { PersonalAgentsPage } from '../../../contracts/skills/personal-agents.ts';
 import type { TaskLaunchOptions, TaskResult } from '../../../contracts/tasks/task-turn.ts';
 
 const BUILDER = 'Agent Builder';
@@ -34,6 +35,18 @@ export function personalAgentRunContext(launched: LaunchedAgent, description = '
     agentBrief: { agentName, brief },
     pendingExecution: { ...opening, ...identity } as Partial<TaskExecution>,
   };
+}
+
+/** Begins a conversation with a saved agent: the agent greets, unless the person has said something already. */
+export function startAgent(page: PersonalAgentsPage, agent: SavedAgent, prompt?: string): Promise<unknown> {
+  const agentName = personalAgentName(agent);
+  const identity = { personalAgentId: agent.id, personalAgentRevision: agent.currentRevision, agentName };
+  const { description, starters = [] } = currentAgentRevision(agent)?.profile ?? {};
+  const context = personalAgentRunContext(identity, description);
+  if (prompt) return page.run(prompt, context);
+  const greeting = description || `What can ${agentName} do for you?`;
+  const pendingExecution = { ...context.pendingExecution, followUpSuggestions: [...starters] };
+  return page.run(greeting, { ...context, pendingExecution, initialAssistantMessage: greeting });
 }
 
 function agentBuilderBrief(draft: PersonalAgentDraft) {
