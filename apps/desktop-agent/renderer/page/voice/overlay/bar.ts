@@ -1,7 +1,8 @@
-// What the bar says and offers that a shortcut brings up.
+// The bar that a shortcut brings up, with what it says and offers.
 import { BRAND_NAME } from '#shared/brand-config.ts';
+import { createEpoch } from '#shared/epoch.ts';
 import type { VoiceMode } from '#shared/voice/overlay.ts';
-import type { Aim } from './panel.ts';
+import { type Aim, showPanel } from './panel.ts';
 import type { StateMark, Surfaces } from './surfaces.ts';
 
 /** What can be done about an error but to speak again. */
@@ -26,6 +27,63 @@ const PURPOSES = {
   result: 'is-shortcut-result',
 } satisfies Record<VoiceMode | 'result', StateMark>;
 
+export type ShortcutBar = ReturnType<typeof createShortcutBar>;
+
+/** Knows what the bar shows and when it goes away. While it is there, it takes the panel's place. */
+export function createShortcutBar(view: Surfaces) {
+  let shown: VoiceMode | 'result' | undefined;
+  const questions = createEpoch();
+  let leaving: ReturnType<typeof setTimeout> | undefined;
+
+  function stay(): void {
+    clearTimeout(leaving);
+    leaving = undefined;
+  }
+
+  return {
+    /** What the person speaks for in the bar; undefined when the bar is closed or shows a result. */
+    get mode(): VoiceMode | undefined {
+      return shown === 'result' ? undefined : shown;
+    },
+    /** It shows an answer or an error. */
+    get showsResult(): boolean {
+      return shown === 'result';
+    },
+    get isLeaving(): boolean {
+      return leaving !== undefined;
+    },
+    listen(aim: Aim): void {
+      shown = aim.mode;
+      if (aim.mode === 'ask') questions.begin();
+      stay();
+      clearResultControls(view);
+      showPanel(view, false);
+      showListeningBar(view, aim);
+      view.setFinish({ enabled: true, busy: false });
+    },
+    showResult(status: string, help: string, what: 'answer' | 'message'): void {
+      shown = 'result';
+      stay();
+      clearResultControls(view);
+      showPanel(view, false);
+      showResultBar(view, status, help, what);
+    },
+    close(): void {
+      shown = undefined;
+      questions.begin();
+      stay();
+      clearResultControls(view);
+      hideBar(view);
+    },
+    leaveAfter(delay: number, leave: () => void): void {
+      stay();
+      leaving = setTimeout(leave, delay);
+    },
+    /** Gives what tells later whether the bar still waits for the answer to the question of now. */
+    waitingForAnswer: questions.watch,
+  };
+}
+
 function showBar(view: Surfaces, purpose: keyof typeof PURPOSES): void {
   view.unmark(...Object.values(PURPOSES));
   view.mark(PURPOSES[purpose], true);
@@ -37,7 +95,7 @@ function labelControls(view: Surfaces, mode: VoiceMode): void {
   view.label(view.close, CONTROLS[mode].close);
 }
 
-export function showListeningBar(view: Surfaces, aim: Aim): void {
+function showListeningBar(view: Surfaces, aim: Aim): void {
   const { mode } = aim;
   showBar(view, mode);
   view.sayInBar('Listening', mode === 'ask' ? 'Speak naturally · sends when you pause' : dictationHelp(aim));
@@ -48,7 +106,7 @@ export function showListeningBar(view: Surfaces, aim: Aim): void {
 const dictationHelp = ({ targetName }: Aim) =>
   targetName ? `Dictating in ${targetName}` : 'Select a text field and try again';
 
-export function labelPause(view: Surfaces, isPaused: boolean): void {
+function labelPause(view: Surfaces, isPaused: boolean): void {
   view.label(view.pause, isPaused ? RESUME : PAUSE);
 }
 
@@ -65,12 +123,7 @@ export function showWorkingBar(view: Surfaces, mode: VoiceMode): void {
 }
 
 /** An answer, or an error that ends a question. */
-export function showResultBar(
-  view: Surfaces,
-  status: string,
-  help: string,
-  what: 'answer' | 'message',
-): void {
+function showResultBar(view: Surfaces, status: string, help: string, what: 'answer' | 'message'): void {
   view.unmark('is-listening', 'is-paused');
   showBar(view, 'result');
   view.sayInBar(status, help);
@@ -102,15 +155,16 @@ export function showErrorInBar(
 }
 
 /** Takes away the buttons of a result. */
-export function clearResultControls(view: Surfaces): void {
+function clearResultControls(view: Surfaces): void {
   view.barOpenTask.hidden = true;
   view.barReview.hidden = true;
   view.barStopAudio.hidden = true;
   view.label(view.close, CONTROLS.dictate.close);
 }
 
-export function hideBar(view: Surfaces): void {
+function hideBar(view: Surfaces): void {
   view.unmark(...Object.values(PURPOSES), 'is-paused', 'is-speaking');
   labelControls(view, 'dictate');
+  view.barHelp.title = '';
   view.bar.hidden = true;
 }

@@ -2,11 +2,10 @@
 // share one road from the microphone to the text.
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { isOneOf } from '#shared/checks.ts';
-import { errorCode, errorMessage } from '#shared/coded-error.ts';
+import { errorMessage } from '#shared/coded-error.ts';
 import { jsonText } from '#shared/contracts/routes.ts';
 import { brokenOff } from '#shared/text/growing-markdown.ts';
 import type { ProposalChange } from '#shared/turns/proposal.ts';
-import { MICROPHONE_CHANNEL, type MicrophoneNews, NO_SPEECH } from '#shared/voice/contract.ts';
 import type {
   ShortcutDictationMessage,
   VoiceMode,
@@ -15,54 +14,32 @@ import type {
   VoiceScreenCapture,
 } from '#shared/voice/overlay.ts';
 import type { ApiRequest } from '../../../contracts/globals/api.ts';
-import type { RecordingClock, VoiceCaptureGlobal } from '../../../contracts/voice/voice-capture.ts';
+import type { VoiceCaptureGlobal } from '../../../contracts/voice/voice-capture.ts';
 import { isMac } from '../../utilities/platform.ts';
 import { plainAnswer } from '../plain-answer.ts';
-import {
-  clearResultControls,
-  hideBar,
-  labelPause,
-  type Recovery,
-  STOP_AND_ASK,
-  showErrorInBar,
-  showListeningBar,
-  showPaused,
-  showResultBar,
-  showWorkingBar,
-} from './bar.ts';
-import { createVoiceCaptureAttempt, silenceLimits, type VoiceCaptureAttempt } from './capture.ts';
-import { type Conversation, createConversation, type SpokenAnswer } from './conversation.ts';
+import { createAnswers } from './answers.ts';
+import { createShortcutBar, type Recovery, STOP_AND_ASK, showErrorInBar } from './bar.ts';
+import type { VoiceCaptureAttempt } from './capture.ts';
+import { type Conversation, createConversation } from './conversation.ts';
+import { captureScreen, createListening, nameOf } from './listening.ts';
 import {
   type Aim,
   ASK_SHORTCUT,
-  clearResult,
-  labelRecord,
-  noteOnAnswer,
-  showListening,
+  showPanel,
   showProblem,
   showReady,
   showTranscript,
-  showWorking,
   targetOf,
 } from './panel.ts';
-import { createSpeaker } from './speech.ts';
 import { findSurfaces } from './surfaces.ts';
 
-const TRANSCRIPTION_TIMEOUT_MS = 30_000;
 const DICTATION_COMMAND_TIMEOUT_MS = 1500;
-const SHORTEST_RECORDING = 1000;
-const DISMISS_MS = { dictationError: 2200, error: 5000, spoken: 4000, unspoken: 8000, stopped: 1500 };
+/** How long the bar shows an error. */
+const DISMISS_MS = { dictation: 2200, question: 5000 };
 const WRITING = 'Writing response…';
-
 const NO_TARGET = 'Select a text field';
 
 type ShortcutStart = Extract<ShortcutDictationMessage, { readonly action: 'start' }>;
-
-interface Recorded {
-  readonly recording: Blob;
-  readonly clock: RecordingClock | undefined;
-  readonly recorder: VoiceCaptureAttempt['recorder'];
-}
 
 export interface OverlayPageParts {
   readonly document: Document;
@@ -74,74 +51,66 @@ export interface OverlayPageParts {
 
 /** Gives what takes the host's messages. */
 export function createVoiceOverlayPage(parts: OverlayPageParts) {
-  const { host, capture, request } = parts;
+  const { host, capture, request, synthesis } = parts;
   const view = findSurfaces(parts.document);
-  const speaker = createSpeaker(parts.synthesis);
-  const otherListeners = new BroadcastChannel(MICROPHONE_CHANNEL);
   const conversations = {
     open: createConversation(request, false),
     private: createConversation(request, true),
   };
   let conversation: Conversation = conversations.open;
-
   let aim: Aim = { mode: 'ask', targetName: '', canDictate: false };
-  let activeCapture: VoiceCaptureAttempt | undefined;
-  let latestResult: Pick<SpokenAnswer, 'needsInput' | 'approvalToken'> | undefined;
-  /** What runs in the bar, if anything does. */
-  let shortcut: VoiceMode | undefined;
-  /** The bar shows an answer or an error. */
-  let showsResult = false;
-  /** An answer that comes for an older one is dropped. */
-  let shortcutConversationId = 0;
   /** Stops the question that the bar has asked. */
   let asking: AbortController | undefined;
-  let finishTimer: ReturnType<typeof setTimeout> | undefined;
-  let resultTimer: ReturnType<typeof setTimeout> | undefined;
+  /** The record button leads to the settings of the microphone. */
   let microphoneRecoveryPending = false;
   /** The panel shows a dictation that could not be inserted. */
   let insertionRecovery = false;
-  /** What the bar has heard and could not have written down. It is kept until it is, or the person gives it up. */
-  let unwritten: Recorded | undefined;
 
-  const isRecording = () =>
-    activeCapture?.recorder !== undefined && activeCapture.recorder.state !== 'inactive';
-  const isCurrent = (attempt: VoiceCaptureAttempt) => attempt === activeCapture && !attempt.isCancelled;
-  const report = (event: string, details: Readonly<Record<string, unknown>>) =>
-    void host.reportDiagnostic(event, details).catch(() => {});
+  const bar = createShortcutBar(view);
+  const answers = createAnswers({ view, bar, host, synthesis, aim: () => aim, closeResult });
+  const listening = createListening({
+    view,
+    bar,
+    host,
+    capture,
+    request,
+    aim: () => aim,
+    report,
+    use: (text, attempt, screen) =>
+      aim.mode === 'dictate' ? deliverDictation(text, attempt) : runTask(text, screen),
+    failed: showCaptureFailure,
+    microphoneFailed: showMicrophoneError,
+    nothingAsked: cancelShortcut,
+    othersListen: fallSilent,
+    settled: rest,
+  });
+
+  function report(event: string, details: Readonly<Record<string, unknown>>): void {
+    host.reportDiagnostic(event, details).catch(() => {});
+  }
 
   // The panel
 
   function updateOverlayState(state: VoiceOverlayState): void {
     const targetName = state.targetName?.trim() || aim.targetName;
     aim = { ...aim, targetName, canDictate: state.canDictate };
-    if (activeCapture || insertionRecovery || aim.mode === 'ask') return;
-    if (state.expanded && !shortcut) setVoiceMode('ask');
+    if (listening.attempt || insertionRecovery || aim.mode === 'ask') return;
+    if (state.expanded && !bar.mode) setVoiceMode('ask');
     else renderReadyState();
   }
 
-  function showPanel(isShown: boolean): void {
-    view.mark('is-collapsed', !isShown);
-    view.panel.hidden = !isShown;
-  }
-
   async function setExpanded(expanded: boolean): Promise<void> {
-    showPanel(expanded);
+    showPanel(view, expanded);
     const answer = await host.setExpanded(expanded).catch(() => undefined);
     if (answer && 'targetName' in answer) updateOverlayState(answer);
   }
 
   function setVoiceMode(mode: VoiceMode): void {
     insertionRecovery = false;
-    stopSpeaking();
+    answers.stopSpeaking();
     aim = { ...aim, mode };
-    resetResultForCapture();
+    answers.clear();
     renderReadyState();
-  }
-
-  function resetResultForCapture(): void {
-    host.setLayout('ready').catch(() => {});
-    clearResult(view);
-    latestResult = undefined;
   }
 
   function renderReadyState(): void {
@@ -149,13 +118,11 @@ export function createVoiceOverlayPage(parts: OverlayPageParts) {
     showReady(view, aim);
   }
 
-  const restoreRecordAction = () => labelRecord(view, aim, latestResult);
-
   function dismissExpandedPanel(): void {
-    dropRetry();
-    stopSpeaking({ restore: false });
-    if (activeCapture) {
-      cancelCapture(activeCapture);
+    listening.forgetUnwritten();
+    answers.stopSpeaking({ restore: false });
+    if (listening.attempt) {
+      cancelListening();
       renderReadyState();
     }
     view.unmark('is-listening', 'is-working', 'is-paused', 'has-result');
@@ -164,195 +131,64 @@ export function createVoiceOverlayPage(parts: OverlayPageParts) {
 
   async function pressRecord(): Promise<void> {
     if (microphoneRecoveryPending) await openMicrophoneSettings();
-    else if (speaker.isSpeaking) stopSpeaking();
-    else if (isRecording()) activeCapture?.finish();
+    else if (answers.isSpeaking) answers.stopSpeaking();
+    else if (listening.isRecording()) listening.attempt?.finish();
     else await startListening();
   }
 
   function openTask(): void {
-    stopSpeaking();
+    answers.stopSpeaking();
     if (conversation.threadId) void host.openTask(conversation.threadId);
-  }
-
-  // Speaking answers
-
-  function speakAnswer({ text, language }: SpokenAnswer, ended = (_isSaid: boolean) => {}): boolean {
-    const speaks = speaker.speak(text, language, (isSaid) => {
-      showSpeaking(false);
-      restoreRecordAction();
-      ended(isSaid);
-    });
-    if (!speaks) return false;
-    showSpeaking(true);
-    view.label(view.record, { text: 'Stop audio', label: 'Stop speaking answer' });
-    return true;
-  }
-
-  function showSpeaking(isSpeaking: boolean): void {
-    view.mark('is-speaking', isSpeaking);
-    view.barStopAudio.hidden = !(isSpeaking && showsResult);
-  }
-
-  function stopSpeaking({ restore = true } = {}): void {
-    speaker.stop();
-    showSpeaking(false);
-    if (restore) restoreRecordAction();
   }
 
   // Listening
 
   async function startListening({ isShortcut = false } = {}): Promise<void> {
     insertionRecovery = false;
-    dropRetry();
+    listening.forgetUnwritten();
     setMicrophoneRecovery(false);
     report('start-listening', { ...aim, shortcut: isShortcut });
-    stopSpeaking({ restore: false });
-    const attempt = createVoiceCaptureAttempt(parts, aim.mode);
-    // Whatever listened until now gives its microphone back first.
-    activeCapture?.cancel();
-    activeCapture = attempt;
-    resetResultForCapture();
-    if (aim.mode === 'dictate' && !aim.canDictate) {
-      activeCapture = undefined;
-      showError('Select a text field in another app, minimize this panel, and reopen it before dictating.', {
-        label: NO_TARGET,
-      });
-      return;
-    }
-    tellOthers();
-    try {
-      await attempt.start((recording) => {
-        const { clock, recorder } = attempt;
-        void transcribeAndRun({ recording, clock, recorder }, attempt);
-      });
-      if (!isCurrent(attempt)) return;
-      startSilenceDetection(attempt);
-      showListening(view, aim);
-    } catch (error) {
-      report('recording-error', { name: nameOf(error), message: errorMessage(error) });
-      attempt.release();
-      if (!isCurrent(attempt)) return;
-      activeCapture = undefined;
-      showMicrophoneError(error);
-    }
+    answers.stopSpeaking({ restore: false });
+    answers.clear();
+    if (aim.mode === 'ask' || aim.canDictate) return listening.start();
+    listening.cancel();
+    showError('Select a text field in another app, minimize this panel, and reopen it before dictating.', {
+      label: NO_TARGET,
+    });
   }
-
-  const tellOthers = () => otherListeners.postMessage('listens' satisfies MicrophoneNews);
 
   /**
    * Stops listening, because somebody speaks to a window now. Only what was dictated until then has a place to go to.
    */
   function fallSilent(): void {
-    const attempt = activeCapture;
+    const { attempt } = listening;
     if (attempt?.recorder?.state !== 'recording') return;
     if (aim.mode === 'dictate') attempt.finish();
     else {
-      cancelCapture(attempt);
+      cancelListening();
       renderReadyState();
     }
   }
 
-  function startSilenceDetection(attempt: VoiceCaptureAttempt): void {
-    attempt.listen({
-      ...silenceLimits(aim.mode, shortcut === 'ask'),
-      onNoSpeech() {
-        if (aim.mode === 'dictate') {
-          // A quiet microphone may have heard more than the detector.
-          view.barStatus.textContent = 'Finishing…';
-          attempt.finish();
-        } else if (shortcut === 'ask') cancelShortcutDictation();
-      },
-      onSilence() {
-        if (aim.mode === 'ask') view.sayInPanel('Thinking…', '');
-        else view.sayInPanel('Adding your words…', 'Preparing your text.');
-        if (shortcut === 'dictate') view.sayInBar('Finishing…', `Adding text in ${targetOf(aim)}`);
-        if (shortcut === 'ask') view.sayInBar('Thinking…', '');
-        attempt.finish();
-      },
-    });
+  function cancelListening(): void {
+    listening.cancel();
+    if (bar.mode) finishShortcut();
   }
 
-  function cancelCapture(attempt: VoiceCaptureAttempt): void {
-    attempt.cancel();
-    if (attempt !== activeCapture) return;
-    activeCapture = undefined;
-    view.unmark('is-listening', 'is-working', 'is-paused');
-    view.barStatus.textContent = 'Listening';
-    labelPause(view, false);
-    if (shortcut) finishShortcutCapture();
-  }
-
-  // From the recording to the text, and what is done with it
-
-  async function transcribeAndRun(recorded: Recorded, attempt: VoiceCaptureAttempt): Promise<void> {
-    if (!isCurrent(attempt)) return;
-    dropRetry();
-    const { size: bytes, type } = recorded.recording;
-    report('transcription-start', { bytes, type, mode: aim.mode });
-    attempt.release();
-    showWorking(view, aim);
-    view.setFinish({ enabled: shortcut !== 'ask', busy: true });
-    if (shortcut) showWorkingBar(view, shortcut);
-    try {
-      if (bytes < SHORTEST_RECORDING)
-        throw new Error('The recording was too short. Speak for a moment, then try again.');
-      const screen = aim.mode === 'ask' ? captureScreen() : undefined;
-      const text = await transcribe(recorded, attempt).catch((error: unknown) => {
-        const isWorthKeeping = shortcut !== undefined && errorCode(error) !== NO_SPEECH;
-        if (isCurrent(attempt) && isWorthKeeping) unwritten = recorded;
-        throw error;
-      });
-      if (!isCurrent(attempt)) return;
-      showTranscript(view, text);
-      if (aim.mode === 'dictate') await deliverDictation(text, attempt);
-      else await runTask(text, screen);
-    } catch (error) {
-      if (isCurrent(attempt)) showCaptureFailure(error);
-    } finally {
-      settle(attempt);
-    }
-  }
-
-  async function transcribe(
-    { recording, clock, recorder }: Recorded,
-    attempt: VoiceCaptureAttempt,
-  ): Promise<string> {
-    const { text } = await attempt.request(
-      (signal) =>
-        recorder && 'transcribe' in recorder
-          ? recorder.transcribe({ signal })
-          : capture.transcribe(recording, request, { signal, seconds: clock?.seconds() }),
-      TRANSCRIPTION_TIMEOUT_MS,
-      'Transcription is taking too long. Retry your recording.',
-    );
-    report('transcription-response', { ok: true, textLength: text.length });
-    return text;
-  }
-
-  function settle(attempt: VoiceCaptureAttempt): void {
-    if (attempt !== activeCapture) return;
-    activeCapture = undefined;
+  /** Offers to listen again, once what was said is dealt with. */
+  function rest(): void {
     view.unmark('is-working');
     view.setFinish({ enabled: true, busy: false });
     view.record.disabled = aim.mode === 'dictate' && !aim.canDictate;
-    if (!speaker.isSpeaking && !microphoneRecoveryPending) restoreRecordAction();
-    if (shortcut === 'dictate' && finishTimer === undefined && !unwritten) finishShortcutCapture();
-  }
-
-  function showCaptureFailure(error: unknown): void {
-    const message = errorMessage(error) || `${BRAND_NAME} could not run that voice task.`;
-    report('voice-error', { name: nameOf(error), message });
-    showError(message, {
-      label: failureLabel(message),
-      ...(unwritten && { recovery: 'retry_transcription' }),
-    });
+    if (!answers.isSpeaking && !microphoneRecoveryPending) answers.restoreRecordAction();
+    if (bar.mode === 'dictate' && !bar.isLeaving && !listening.hasUnwritten) finishShortcut();
   }
 
   // Dictation
 
   async function deliverDictation(text: string, attempt: VoiceCaptureAttempt): Promise<void> {
     const isSending = await isOrderToSend(text, attempt, request);
-    if (!isCurrent(attempt)) return;
+    if (!listening.isCurrent(attempt)) return;
     // What the host has begun can't be taken back.
     view.setFinish({ enabled: false, busy: true });
     const into = targetOf(aim, 'the previous app');
@@ -360,17 +196,14 @@ export function createVoiceOverlayPage(parts: OverlayPageParts) {
       isSending ? 'Sending…' : 'Inserting text…',
       isSending ? `Sending from ${into}.` : `Adding it in ${into}.`,
     );
-    if (shortcut === 'dictate') {
+    if (bar.mode === 'dictate') {
       const label = 'Inserting dictated text';
       view.label(view.finish, { text: isSending ? 'Sending…' : 'Inserting…', label, title: label });
     }
     const answer = await (isSending ? host.submitText() : host.insertText(text));
-    if (answer.ok) {
-      latestResult = { needsInput: false, approvalToken: '' };
-      return;
-    }
+    if (answer.ok) return;
     insertionRecovery = true;
-    if (shortcut) finishShortcutCapture({ hide: false });
+    if (bar.mode) finishShortcut({ hide: false });
     await setExpanded(true);
     const what = isSending ? 'send from the focused field' : 'insert the dictated text';
     throw new Error(answer.error || `${BRAND_NAME} could not ${what}.`);
@@ -378,16 +211,13 @@ export function createVoiceOverlayPage(parts: OverlayPageParts) {
 
   // Questions
 
-  const captureScreen = () => host.captureScreen().catch(() => undefined);
-
   async function runTask(
     text: string,
-    capturing: Promise<VoiceScreenCapture | undefined> = captureScreen(),
+    capturing: Promise<VoiceScreenCapture | undefined> = captureScreen(host),
   ): Promise<void> {
     const command = text.trim();
-    const isShortcut = shortcut === 'ask';
-    const id = shortcutConversationId;
-    const isWanted = () => !isShortcut || id === shortcutConversationId;
+    const isShortcut = bar.mode === 'ask';
+    const isWanted = isShortcut ? bar.waitingForAnswer() : () => true;
     report('ask-command-handoff', { length: command.length, shortcut: isShortcut, mode: aim.mode });
     if (!command) throw new Error('I didn’t hear a request. Speak for a moment, then try again.');
     view.sayInPanel('Thinking…', '');
@@ -395,84 +225,68 @@ export function createVoiceOverlayPage(parts: OverlayPageParts) {
     const screen = await capturing;
     if (!isWanted()) return;
     conversation = screen?.privateSession ? conversations.private : conversations.open;
-    const attempt = activeCapture;
+    const { attempt } = listening;
     const onWritten = (text: string) => {
       const written = plainAnswer(brokenOff(text));
-      if (!written || !isWanted() || activeCapture !== attempt) return;
+      if (!written || !isWanted() || listening.attempt !== attempt) return;
       if (isShortcut) view.sayInBar(WRITING, written);
-      else showAnswerText(written);
+      else answers.write(written);
     };
     const question = new AbortController();
     if (isShortcut) asking = question;
     const { signal } = question;
     const answer = await conversation.ask(command, screen, { isWanted, onWritten, signal });
     if (!answer) return;
-    latestResult = answer;
-    if (isShortcut) renderShortcutAnswer(answer);
-    else renderAnswer(command, answer, screen);
-  }
-
-  function showAnswerText(text: string): void {
-    const isFirst = view.answer.hidden;
-    view.result.textContent = text;
-    for (const part of [view.result, view.answer, view.exchange]) part.hidden = false;
-    view.mark('has-result', true);
-    if (isFirst) host.setLayout('result').catch(() => {});
-  }
-
-  function renderAnswer(command: string, answer: SpokenAnswer, screen: VoiceScreenCapture | undefined): void {
-    showAnswerText(plainAnswer(answer.text));
-    view.sayInPanel(command, noteOnAnswer(answer));
-    view.status.title = command;
-    view.screenAccess.hidden = !(
-      screen?.ok === false &&
-      screen.reason === 'screen_permission_required' &&
-      screen.canOpenSettings
-    );
-    // A private question leaves nothing that could be opened.
-    view.openTask.hidden = conversation.isPrivate;
-    if (answer.needsInput || !speakAnswer(answer)) restoreRecordAction();
+    const { isPrivate } = conversation;
+    if (isShortcut) answers.showInBar(answer, { isPrivate });
+    else answers.showInPanel(command, answer, { screen, isPrivate });
   }
 
   // Errors
+
+  function showCaptureFailure(error: unknown): void {
+    const message = errorMessage(error) || `${BRAND_NAME} could not run that voice task.`;
+    report('voice-error', { name: nameOf(error), message });
+    showError(message, {
+      label: failureLabel(message),
+      ...(listening.hasUnwritten && { recovery: 'retry_transcription' }),
+    });
+  }
+
+  function showMicrophoneError(error: unknown): void {
+    const isRefused = ['NotAllowedError', 'SecurityError'].includes(nameOf(error));
+    const askAgainKey = isMac() ? 'Fn Space' : ASK_SHORTCUT;
+    if (isRefused)
+      showError(
+        `Enable microphone access for ${BRAND_NAME} (or your browser for the local build), then press ${askAgainKey} again.`,
+        { label: 'Microphone blocked', recovery: 'microphone_settings' },
+      );
+    else
+      showError(
+        `The microphone is unavailable. Check that it is connected and not already in use, then press ${askAgainKey} again.`,
+        { label: 'Microphone unavailable' },
+      );
+  }
 
   function showError(
     message: string,
     { label = 'Try again', recovery }: { readonly label?: string; readonly recovery?: Recovery } = {},
   ): void {
     console.error('[Voice] Voice overlay error:', message);
-    stopSpeaking({ restore: false });
-    activeCapture?.release();
+    answers.stopSpeaking({ restore: false });
+    listening.attempt?.release();
     const needsSettings = recovery === 'microphone_settings';
     showProblem(view, aim, { label, message, needsSettings });
     setMicrophoneRecovery(needsSettings);
     view.mark('is-transcription-retry', recovery === 'retry_transcription');
-    if (shortcut === 'ask' && recovery !== 'retry_transcription') {
-      showResult(label, message, 'message');
-      scheduleShortcutDismiss(DISMISS_MS.error);
-    } else if (shortcut) {
-      showErrorInBar(view, shortcut, { label, message, recovery });
-      if (recovery) return;
-      clearFinishTimer();
-      finishTimer = setTimeout(finishShortcutCapture, DISMISS_MS.dictationError);
+    if (bar.mode === 'ask' && recovery !== 'retry_transcription') {
+      bar.showResult(label, message, 'message');
+      bar.leaveAfter(DISMISS_MS.question, closeResult);
+    } else if (bar.mode) {
+      showErrorInBar(view, bar.mode, { label, message, recovery });
+      if (!recovery) bar.leaveAfter(DISMISS_MS.dictation, finishShortcut);
     }
   }
-
-  function showMicrophoneError(error: unknown): void {
-    const isRefused = ['NotAllowedError', 'SecurityError'].includes(nameOf(error));
-    if (isRefused)
-      showError(
-        `Enable microphone access for ${BRAND_NAME} (or your browser for the local build), then press ${askAgainKey()} again.`,
-        { label: 'Microphone blocked', recovery: 'microphone_settings' },
-      );
-    else
-      showError(
-        `The microphone is unavailable. Check that it is connected and not already in use, then press ${askAgainKey()} again.`,
-        { label: 'Microphone unavailable' },
-      );
-  }
-
-  const askAgainKey = () => (isMac() ? 'Fn Space' : ASK_SHORTCUT);
 
   function setMicrophoneRecovery(isPending: boolean): void {
     microphoneRecoveryPending = isPending;
@@ -481,12 +295,7 @@ export function createVoiceOverlayPage(parts: OverlayPageParts) {
 
   async function openMicrophoneSettings(): Promise<void> {
     await host.openMicrophoneSettings().catch(() => {});
-    if (shortcut === 'dictate') finishShortcutCapture();
-  }
-
-  function dropRetry(): void {
-    unwritten = undefined;
-    view.unmark('is-transcription-retry');
+    if (bar.mode === 'dictate') finishShortcut();
   }
 
   // The shortcut's bar
@@ -496,43 +305,30 @@ export function createVoiceOverlayPage(parts: OverlayPageParts) {
     report('shortcut-received', { action: message.action, mode, targetName: name });
     if (message.action === 'start') startShortcut(message);
     else if (message.action === 'ask') switchShortcutToAsk();
-    else if (message.action === 'stop') finishShortcutDictation();
-    else cancelShortcutDictation();
+    else if (message.action === 'stop') pressFinish();
+    else cancelShortcut();
   }
 
   function startShortcut(message: ShortcutStart): void {
     const isAsk = message.mode === 'ask';
     // What the panel still heard is not meant for this.
-    activeCapture?.cancel();
-    activeCapture = undefined;
-    view.unmark('is-listening', 'is-working', 'is-paused');
-    stopSpeaking();
+    listening.cancel();
+    answers.stopSpeaking();
     const targetName = message.targetName?.trim() ?? '';
     aim = { mode: isAsk ? 'ask' : 'dictate', targetName, canDictate: targetName !== '' };
-    shortcut = aim.mode;
-    if (isAsk) shortcutConversationId++;
     asking = undefined;
-    clearFinishTimer();
-    resetResultControls();
-    takePlaceOfPanel({ isResult: false });
-    showListeningBar(view, aim);
-    view.setFinish({ enabled: true, busy: false });
+    bar.listen(aim);
     const command = message.command.trim();
     if (!isAsk && !aim.canDictate)
       showError('Select a text field in another app, then press Fn Space again.', { label: NO_TARGET });
-    else if (isAsk && command) void runShortcutWakeCommand(command);
+    else if (isAsk && command) void runWakeCommand(command);
     else void startListening({ isShortcut: true });
   }
 
-  function takePlaceOfPanel({ isResult }: { readonly isResult: boolean }): void {
-    showsResult = isResult;
-    showPanel(false);
-  }
-
-  /** What was said together with the wake phrase is asked at once. */
-  async function runShortcutWakeCommand(command: string): Promise<void> {
-    const id = shortcutConversationId;
-    resetResultForCapture();
+  /** Asks at once what was said together with the wake phrase. */
+  async function runWakeCommand(command: string): Promise<void> {
+    const isWanted = bar.waitingForAnswer();
+    answers.clear();
     showTranscript(view, command);
     view.mark('is-working', true);
     view.sayInBar('Thinking…', command);
@@ -540,132 +336,65 @@ export function createVoiceOverlayPage(parts: OverlayPageParts) {
     try {
       await runTask(command);
     } catch (error) {
-      if (id === shortcutConversationId)
-        showError(errorMessage(error) || `${BRAND_NAME} could not run that voice task.`);
+      if (isWanted()) showError(errorMessage(error) || `${BRAND_NAME} could not run that voice task.`);
     }
-    if (activeCapture) return;
+    if (listening.attempt) return;
     view.unmark('is-working');
     view.setFinish({ enabled: true, busy: false });
   }
 
-  function toggleShortcutPause(): void {
-    const attempt = activeCapture;
-    if (!attempt?.recorder || !isRecording()) return;
-    const isPausing = attempt.recorder.state === 'recording';
-    attempt.setPaused(isPausing);
-    if (!isPausing) tellOthers();
-    if (isPausing) attempt.stopListening();
-    else startSilenceDetection(attempt);
-    showPaused(view, isPausing, aim);
-  }
-
   /** Makes a question of the whole recording, with what was dictated before. */
   function switchShortcutToAsk(): void {
-    const attempt = activeCapture;
-    if (shortcut !== 'dictate' || !attempt || !isRecording()) return;
-    if (attempt.recorder?.state === 'paused') {
-      attempt.setPaused(false);
-      startSilenceDetection(attempt);
-    }
-    shortcut = 'ask';
-    shortcutConversationId++;
-    clearFinishTimer();
+    if (bar.mode !== 'dictate' || !listening.isRecording()) return;
+    listening.resume();
     setVoiceMode('ask');
-    takePlaceOfPanel({ isResult: false });
+    bar.listen(aim);
     view.unmark('is-paused');
     view.mark('is-listening', true);
-    showListeningBar(view, aim);
     view.label(view.record, { text: 'Stop', label: STOP_AND_ASK });
   }
 
-  function finishShortcutDictation(): void {
-    if (unwritten) {
-      const recorded = unwritten;
-      activeCapture = createVoiceCaptureAttempt(parts, aim.mode, recorded.clock);
-      void transcribeAndRun(recorded, activeCapture);
-    } else if (microphoneRecoveryPending) void openMicrophoneSettings();
-    else if (isRecording()) activeCapture?.finish();
-    else if (shortcut || showsResult) cancelShortcutDictation();
+  /** Does what the bar's first button offers: ends the recording, tries it again, or mends what hindered it. */
+  function pressFinish(): void {
+    if (listening.hasUnwritten) listening.retry();
+    else if (microphoneRecoveryPending) void openMicrophoneSettings();
+    else if (listening.isRecording()) listening.attempt?.finish();
+    else if (bar.mode || bar.showsResult) cancelShortcut();
   }
 
-  function cancelShortcutDictation(): void {
-    dropRetry();
-    if (showsResult) {
-      stopSpeaking({ restore: false });
-      closeShortcutConversation();
+  function cancelShortcut(): void {
+    listening.forgetUnwritten();
+    if (bar.showsResult) {
+      answers.stopSpeaking({ restore: false });
+      closeResult();
       return;
     }
     asking?.abort();
-    if (activeCapture) cancelCapture(activeCapture);
-    else finishShortcutCapture();
+    if (listening.attempt) cancelListening();
+    else finishShortcut();
   }
 
-  function finishShortcutCapture({ hide = true } = {}): void {
-    dropRetry();
-    clearFinishTimer();
-    setMicrophoneRecovery(false);
+  function finishShortcut({ hide = true } = {}): void {
+    listening.forgetUnwritten();
     view.setFinish({ enabled: true, busy: false });
     leaveBar({ hide });
   }
 
-  function closeShortcutConversation(): void {
-    view.barHelp.title = '';
+  function closeResult(): void {
     // The panel may have been opened since.
     leaveBar({ hide: view.panel.hidden !== false });
   }
 
   function leaveBar({ hide }: { readonly hide: boolean }): void {
-    shortcutConversationId++;
-    shortcut = undefined;
-    showsResult = false;
-    resetResultControls();
-    hideBar(view);
+    bar.close();
     // The panel must not go on telling what the bar did.
     renderReadyState();
     host.finishShortcut({ hide }).catch(() => {});
   }
 
-  function resetResultControls(): void {
-    clearTimeout(resultTimer);
-    clearResultControls(view);
-  }
-
-  function showResult(status: string, help: string, what: 'answer' | 'message'): void {
-    shortcut = undefined;
-    resetResultControls();
-    takePlaceOfPanel({ isResult: true });
-    showResultBar(view, status, help, what);
-  }
-
-  function renderShortcutAnswer(answer: SpokenAnswer): void {
-    const { needsApproval, step } = answer;
-    const isAsking = answer.needsInput || needsApproval;
-    const spoken = step || plainAnswer(answer.text);
-    showResult(isAsking ? 'Input needed' : 'Answer', spoken || 'The answer is ready.', 'answer');
-    view.barOpenTask.hidden = conversation.isPrivate || isAsking;
-    view.barReview.hidden = conversation.isPrivate || !isAsking;
-    // A question whether a step may be done stays until somebody has seen it.
-    const dismissAfter = (delay: number) => !needsApproval && scheduleShortcutDismiss(delay);
-    // A machine without a voice says so only when it is to speak.
-    const speaks = speakAnswer(answer, (isSaid) =>
-      dismissAfter(isSaid ? DISMISS_MS.spoken : DISMISS_MS.unspoken),
-    );
-    if (!speaks) dismissAfter(DISMISS_MS.unspoken);
-  }
-
-  function scheduleShortcutDismiss(delay: number): void {
-    clearTimeout(resultTimer);
-    resultTimer = setTimeout(closeShortcutConversation, delay);
-  }
-
-  function clearFinishTimer(): void {
-    clearTimeout(finishTimer);
-    finishTimer = undefined;
-  }
-
   function openShortcutTask(): void {
-    stopSpeaking({ restore: false });
-    closeShortcutConversation();
+    answers.stopSpeaking({ restore: false });
+    closeResult();
     if (conversation.threadId) void host.openTask(conversation.threadId);
   }
 
@@ -673,14 +402,8 @@ export function createVoiceOverlayPage(parts: OverlayPageParts) {
   function followProposal(change: ProposalChange): void {
     const { approvalToken, state } = change;
     for (const one of Object.values(conversations)) one.followProposal(change);
-    const isAsked = showsResult && approvalToken === latestResult?.approvalToken;
-    if (isAsked && !isOneOf(state, ['waits', 'expired'])) cancelShortcutDictation();
-  }
-
-  function stopShortcutAnswer(): void {
-    stopSpeaking({ restore: false });
-    view.sayInBar('Stopped', '');
-    scheduleShortcutDismiss(DISMISS_MS.stopped);
+    const isAsked = bar.showsResult && approvalToken === answers.approvalToken;
+    if (isAsked && !isOneOf(state, ['waits', 'expired'])) cancelShortcut();
   }
 
   const presses: readonly (readonly [HTMLElement, () => unknown])[] = [
@@ -688,30 +411,26 @@ export function createVoiceOverlayPage(parts: OverlayPageParts) {
     [view.record, pressRecord],
     [view.openTask, openTask],
     [view.screenAccess, () => host.openScreenSettings()],
-    [view.pause, toggleShortcutPause],
-    [view.finish, finishShortcutDictation],
-    [view.close, cancelShortcutDictation],
+    [view.pause, listening.togglePause],
+    [view.finish, pressFinish],
+    [view.close, cancelShortcut],
     [view.barOpenTask, openShortcutTask],
     [view.barReview, openShortcutTask],
-    [view.barStopAudio, stopShortcutAnswer],
+    [view.barStopAudio, answers.stopInBar],
   ];
   for (const [control, press] of presses) control.addEventListener('click', () => void press());
   host.onState((state) => {
     // The panel takes the place of whatever ran in the bar.
-    if (state.expanded && !state.shortcutActive && shortcut) {
-      activeCapture?.cancel();
-      activeCapture = undefined;
-      view.unmark('is-listening', 'is-working');
-      finishShortcutCapture({ hide: false });
+    if (state.expanded && !state.shortcutActive && bar.mode) {
+      listening.cancel();
+      finishShortcut({ hide: false });
     }
     updateOverlayState(state);
-    showPanel(state.expanded);
+    showPanel(view, state.expanded);
   });
   host.onShortcutDictation(handleShortcutDictation);
   host.onProposalChanged(followProposal);
-  // The bar lies above every window: whichever comes to the front, it stays in sight.
-  otherListeners.onmessage = ({ data }: MessageEvent<MicrophoneNews>) => data === 'listens' && fallSilent();
-  parts.document.defaultView?.addEventListener('pagehide', () => speaker.stop());
+  parts.document.defaultView?.addEventListener('pagehide', () => answers.stopSpeaking());
   setVoiceMode('ask');
   return handleShortcutDictation;
 }
@@ -741,8 +460,4 @@ function failureLabel(message: string): string {
   if (/recording was too short/i.test(message)) return 'Speak a little longer';
   if (/could not hear|couldn’t hear/i.test(message)) return 'Couldn’t hear you';
   return /microphone/i.test(message) ? 'Allow microphone' : 'Dictation failed';
-}
-
-function nameOf(error: unknown): string {
-  return error instanceof Error || error instanceof DOMException ? error.name : '';
 }

@@ -19,6 +19,11 @@ const idleLabel = ({ mode }: Aim) => (mode === 'ask' ? 'Start listening' : 'Star
 
 export const targetOf = ({ targetName }: Aim, unknown = 'the active app') => targetName || unknown;
 
+export function showPanel(view: Surfaces, isShown: boolean): void {
+  view.mark('is-collapsed', !isShown);
+  view.panel.hidden = !isShown;
+}
+
 /** Nothing is heard, and nothing has come of what was. */
 export function showReady(view: Surfaces, aim: Aim): void {
   const isAsk = aim.mode === 'ask';
