@@ -2,16 +2,14 @@
 import { errorCode, errorMessage, failureFacts } from '#shared/coded-error.ts';
 import { BLANK_URL } from '#shared/tabs/addresses.ts';
 import type { PageListEntry } from '#shared/tabs/pages.ts';
-import type { RecordedReplayResult } from '#shared/workflows/recording.ts';
-import { isOnlyBegun } from '#shared/workflows/teaching-task.ts';
+import type { WorkflowRecording } from '#shared/workflows/recording.ts';
 import type { DialogOwner } from '../../../contracts/core/orvan-dialog.ts';
-import type { MessageAction } from '../../../contracts/tasks/conversation/conversation.ts';
 import type { TaskOutput } from '../../../contracts/tasks/conversation/task-output.ts';
-import type { ReplayReply, TeachingOperations } from '../../../contracts/workflows/operations.ts';
-import { VIEW_AUTOMATIONS } from '../../../page/results/recovery-actions.ts';
+import type { TeachingOperations } from '../../../contracts/workflows/operations.ts';
 import { brandText } from '../../../page/utilities/brand-text.ts';
 import { feature } from '../../feature.ts';
 import type { PageParts } from '../../page-parts.ts';
+import { announceOutcome, tell } from './outcome.ts';
 import {
   cardWording,
   counted,
@@ -230,10 +228,8 @@ export function createRecordingControls(page: PageParts): TeachingOperations {
     const owner = shownPage();
     const recording = (await window.orvanBrowser?.stopWorkflowRecording?.())?.recording;
     signal.throwIfAborted();
-    const actionCount = recording?.steps.filter(
-      ({ url }, place) => place > 0 || url !== recording.startUrl,
-    ).length;
-    if (!recording || !actionCount) {
+    const actionCount = recording ? countActions(recording) : 0;
+    if (!recording || actionCount === 0) {
       const advice = 'Try again and perform at least one action before stopping.';
       return enter({ name: 'teaching', wasEmpty: true }, 'No actions captured', advice);
     }
@@ -261,47 +257,15 @@ export function createRecordingControls(page: PageParts): TeachingOperations {
     // Nothing was verified: the test can be made again once the user has signed in.
     if (replay.needsLogin) throw new Error(`Sign in to ${replay.loginService} in the open browser first.`);
     enter(IDLE, replay.completed ? 'Automation saved and verified' : 'Automation saved', replay.answer);
-    announce(pending, replay, operation);
+    announceOutcome(page, pending, replay, operation.output);
     await page.history.refreshPromotedWorkflows();
-  }
-
-  function announce(
-    { workflowName, recording }: PendingRecording,
-    replay: RecordedReplayResult & ReplayReply,
-    operation: Operation,
-  ): void {
-    const { output } = operation;
-    // The task that was there to be taught is done. Any other keeps its own result.
-    if (output?.isAlive() && isOnlyBegun(tabs.get(output.taskId)?.snapshot?.result))
-      page.outputs.commitResult(output, replay.taskResult);
-    else tell(operation, replay.taskResult.assistantMessage ?? replay.answer);
-    const mayAdd = recording.steps.some(({ action, role }) => action !== 'goto' && role !== 'link');
-    const repeated =
-      ' The test has repeated your steps, so what you added may be there twice: check it before you send anything.';
-    tell(
-      operation,
-      `Saved “${workflowName}” to Automations. You can run or manage it there.${mayAdd ? repeated : ''}`,
-      [VIEW_AUTOMATIONS],
-    );
-    const state = replay.completed ? 'Automation verified' : 'Partly verified';
-    operation.output?.commitVisible(() => page.taskView.setTaskState(state, 'is-ready'));
-    const submission = replay.workflowSubmission;
-    if (submission?.submitted) {
-      tell(
-        operation,
-        "Submitted for admin review. It will appear in everyone's automation library only after approval.",
-      );
-    } else if (submission) {
-      const why = submission.reason.replace(/\.$/, '') || 'the backend did not accept it';
-      tell(operation, `The workflow was verified locally, but submission failed: ${why}.`);
-    }
   }
 
   function report(error: unknown, operation: Operation): void {
     if (phase.name !== 'pending') {
       // A host that fails to stop has no recording any more, as when another window has made one of its own.
       if (phase.name === 'recording') enter(IDLE);
-      tell(operation, errorMessage(error) || 'Could not record this automation.');
+      tell(operation.output, errorMessage(error) || 'Could not record this automation.');
       return;
     }
     const message = errorMessage(error) || 'The recorded steps could not be replayed.';
@@ -313,18 +277,13 @@ export function createRecordingControls(page: PageParts): TeachingOperations {
     const advice = retryable
       ? 'You can retry the test or discard it.'
       : 'Record it again from the current page or discard it.';
-    tell(operation, needsReview(phase) ? message : `The recording was not verified: ${message} ${advice}`);
+    tell(
+      operation.output,
+      needsReview(phase) ? message : `The recording was not verified: ${message} ${advice}`,
+    );
   }
 
-  /** Tells the user something in the task's conversation. A page that no task owns has none for it. */
-  function tell({ output }: Operation, text: string, actions?: readonly MessageAction[]): void {
-    if (!output?.append('assistant', text, actions)) feature('toast').show(text);
-  }
-
-  /**
-   * Ends teaching that has not begun when its page goes out of sight. What was shown waits for the user to
-   * come back. Only what has not begun ends with the page out of sight.
-   */
+  /** Ends teaching when its page goes out of sight before anything was shown. A recording waits for the user. */
   function leave(): void {
     if (phase.name === 'teaching' && !isHandingOver) cancelWorkflowRecording();
   }
@@ -402,6 +361,11 @@ export function createRecordingControls(page: PageParts): TeachingOperations {
       requestAnimationFrame(() => page.stores.view.browserAddress?.focus());
     },
   };
+}
+
+/** Opening the page on which the recording began is no action. */
+function countActions({ steps, startUrl }: WorkflowRecording): number {
+  return steps.filter(({ url }, place) => place > 0 || url !== startUrl).length;
 }
 
 /** A task that begins by asking to be shown. Its result opens a blank page, and waits there for the recording. */

@@ -1,0 +1,46 @@
+// Tells what has become of a recording.
+import type { RecordedReplayResult } from '#shared/workflows/recording.ts';
+import { isOnlyBegun } from '#shared/workflows/teaching-task.ts';
+import type { MessageAction } from '../../../contracts/tasks/conversation/conversation.ts';
+import type { TaskOutput } from '../../../contracts/tasks/conversation/task-output.ts';
+import type { ReplayReply } from '../../../contracts/workflows/operations.ts';
+import { VIEW_AUTOMATIONS } from '../../../page/results/recovery-actions.ts';
+import { feature } from '../../feature.ts';
+import type { PageParts } from '../../page-parts.ts';
+import type { PendingRecording } from './recording-state.ts';
+
+const MAY_BE_REPEATED =
+  ' The test has repeated your steps, so what you added may be there twice: check it before you send anything.';
+
+/** Tells that an automation was saved and tested, and whether it was submitted for everyone. */
+export function announceOutcome(
+  page: PageParts,
+  { workflowName, recording }: PendingRecording,
+  replay: RecordedReplayResult & ReplayReply,
+  output: TaskOutput | null,
+): void {
+  // The task that was there to be taught is done. Any other keeps its own result.
+  if (output?.isAlive() && isOnlyBegun(page.stores.tabs.get(output.taskId)?.snapshot?.result))
+    page.outputs.commitResult(output, replay.taskResult);
+  else tell(output, replay.taskResult.assistantMessage ?? replay.answer);
+
+  const mayAdd = recording.steps.some(({ action, role }) => action !== 'goto' && role !== 'link');
+  const saved = `Saved “${workflowName}” to Automations. You can run or manage it there.`;
+  tell(output, `${saved}${mayAdd ? MAY_BE_REPEATED : ''}`, [VIEW_AUTOMATIONS]);
+  const state = replay.completed ? 'Automation verified' : 'Partly verified';
+  output?.commitVisible(() => page.taskView.setTaskState(state, 'is-ready'));
+
+  if (replay.workflowSubmission) tell(output, submissionText(replay.workflowSubmission));
+}
+
+function submissionText(submission: NonNullable<RecordedReplayResult['workflowSubmission']>): string {
+  if (submission.submitted)
+    return "Submitted for admin review. It will appear in everyone's automation library only after approval.";
+  const why = submission.reason.replace(/\.$/, '') || 'the backend did not accept it';
+  return `The workflow was verified locally, but submission failed: ${why}.`;
+}
+
+/** Tells the user something in the task's conversation. A page that no task owns has none: there it is a toast. */
+export function tell(output: TaskOutput | null, text: string, actions?: readonly MessageAction[]): void {
+  if (!output?.append('assistant', text, actions)) feature('toast').show(text);
+}
