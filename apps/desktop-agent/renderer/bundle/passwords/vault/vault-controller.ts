@@ -10,6 +10,7 @@ import type {
   VaultAnswer,
 } from '#shared/passwords/vault.ts';
 import { createObservableStore } from '../../core/observable-store.ts';
+import { createSecretsInView } from './secrets-in-view.ts';
 import {
   type ExcludedWebsite,
   excludedWebsites,
@@ -57,10 +58,8 @@ export interface VaultEditor {
   readonly isGenerated: boolean;
 }
 
-const SECRET_SHOWN_MS = 30_000;
 const STORAGE_FAILED = 'Password storage is unavailable. Reload this page to try again.';
 const QUIET = Object.freeze({ text: '', isError: false });
-const LOCKED = Object.freeze({ revealed: null });
 
 const WAITING: Partial<Record<VaultAction, string>> = {
   reveal: 'Confirm with your device to show this password…',
@@ -102,30 +101,7 @@ export function createVaultController(api: PasswordVaultApi) {
     reused: null,
   });
   const { patch, snapshot } = store;
-  /** Rises with whatever the person turns to: an answer that comes later is not shown. */
-  let revision = 0;
-  /** A password that the host has given, until the page has the keyboard again. */
-  let pendingReveal:
-    | { readonly password: string; readonly revision: number; readonly until: number }
-    | undefined;
-  let hiding: ReturnType<typeof setTimeout> | undefined;
-
-  function clearSecrets(): void {
-    pendingReveal = undefined;
-    clearTimeout(hiding);
-    const { editor } = snapshot();
-    patch({ ...LOCKED, ...(editor && { editor: { ...editor, isPasswordShown: false } }) });
-  }
-
-  function hideSoon(): void {
-    clearTimeout(hiding);
-    hiding = setTimeout(clearSecrets, SECRET_SHOWN_MS);
-  }
-
-  function lockRevealSession(): void {
-    clearSecrets();
-    api.call('lock').catch(() => {});
-  }
+  const secrets = createSecretsInView(store);
 
   const tell = (text: string, isError = false) => patch({ status: { text, isError } });
 
@@ -145,7 +121,7 @@ export function createVaultController(api: PasswordVaultApi) {
   }
 
   async function refresh(): Promise<void> {
-    clearSecrets();
+    secrets.hide();
     const list = await call('list');
     if (!list.ok) {
       if (snapshot().load !== 'ready') patch({ load: 'failed' });
@@ -163,12 +139,7 @@ export function createVaultController(api: PasswordVaultApi) {
     });
     const settings = await call('settings');
     if (!settings.ok) return void patch({ settings: 'failed' });
-    const { importProfile, settings: before } = snapshot();
-    const isListed = settings.profiles.some(({ id }) => id === importProfile);
-    // In place of a chosen one that is gone, nobody wants another person's passwords.
-    const isFirstList = typeof before === 'string' && importProfile === '';
-    const suggested = isFirstList ? (settings.profiles[0]?.id ?? '') : '';
-    patch({ settings, importProfile: isListed ? importProfile : suggested });
+    patch({ settings, importProfile: profileToImport(settings, snapshot()) });
   }
 
   /** Loads the records anew after a change: what is shown is always what the host has. */
@@ -180,26 +151,24 @@ export function createVaultController(api: PasswordVaultApi) {
 
   function showView(view: VaultView): void {
     if (snapshot().pending) return;
-    revision += 1;
-    clearSecrets();
+    secrets.turnAway();
     patch({ view, status: QUIET });
   }
 
   function select(selected: SavedEntry | null): void {
-    revision += 1;
-    clearSecrets();
+    secrets.turnAway();
     patch({ selected });
   }
 
   function search(text: string): void {
-    clearSecrets();
+    secrets.hide();
     const { saved, selected } = snapshot();
     patch({ search: text });
     if (selected && !matchingRecords(saved, text).includes(selected)) select(null);
   }
 
   function choose(keys: readonly string[], isChosen: boolean): void {
-    clearSecrets();
+    secrets.hide();
     const chosen = new Set(snapshot().chosen);
     for (const key of keys)
       if (isChosen) chosen.add(key);
@@ -210,29 +179,11 @@ export function createVaultController(api: PasswordVaultApi) {
   async function toggleReveal(): Promise<void> {
     const { selected, revealed } = snapshot();
     if (!selected) return;
-    clearSecrets();
+    secrets.hide();
     if (revealed !== null) return;
-    const asked = revision;
+    const isWanted = secrets.watch();
     const answer = await call('reveal', accountOf(selected));
-    if (!answer.ok || asked !== revision || document.hidden) return;
-    pendingReveal = { password: answer.password, revision, until: Date.now() + SECRET_SHOWN_MS };
-    hideSoon();
-    finishRevealOnFocus();
-  }
-
-  /**
-   * Shows the password once the page has the keyboard. The system may still have that when its question is
-   * answered.
-   */
-  function finishRevealOnFocus(): void {
-    if (!pendingReveal) return;
-    const { password, revision: asked, until } = pendingReveal;
-    const isWanted = asked === revision && !document.hidden && Date.now() < until;
-    if (!isWanted) clearSecrets();
-    else if (document.hasFocus()) {
-      pendingReveal = undefined;
-      patch({ revealed: password });
-    }
+    if (answer.ok && isWanted() && !document.hidden) secrets.reveal(answer.password);
   }
 
   async function copy(field: 'username' | 'password'): Promise<void> {
@@ -262,8 +213,7 @@ export function createVaultController(api: PasswordVaultApi) {
   }
 
   function clearEditor(): void {
-    revision += 1;
-    clearSecrets();
+    secrets.turnAway();
     patch({ editor: null, status: QUIET });
   }
 
@@ -271,13 +221,13 @@ export function createVaultController(api: PasswordVaultApi) {
     const { editor } = snapshot();
     if (!editor) return;
     patch({ editor: { ...editor, ...fields } });
-    if (fields.isPasswordShown) hideSoon();
+    if (fields.isPasswordShown) secrets.hideSoon();
   }
 
   async function generate(): Promise<void> {
-    const asked = revision;
+    const isWanted = secrets.watch();
     const answer = await call('generate');
-    if (answer.ok && asked === revision) edit({ password: answer.password, isGenerated: true });
+    if (answer.ok && isWanted()) edit({ password: answer.password, isGenerated: true });
   }
 
   async function save(): Promise<void> {
@@ -308,7 +258,7 @@ export function createVaultController(api: PasswordVaultApi) {
 
   async function deleteSelected(): Promise<void> {
     const { selected } = snapshot();
-    clearSecrets();
+    secrets.hide();
     if (!selected || !(await call('delete', accountOf(selected))).ok) return;
     select(null);
     await reload(`Saved password deleted from ${BRAND_NAME}. Your website account is unchanged.`);
@@ -326,7 +276,7 @@ export function createVaultController(api: PasswordVaultApi) {
   }
 
   async function checkReuse(): Promise<void> {
-    clearSecrets();
+    secrets.hide();
     const answer = await call('checkup');
     if (answer.ok) patch({ reused: answer.groups });
   }
@@ -357,17 +307,16 @@ export function createVaultController(api: PasswordVaultApi) {
       ? call('import', { profileId: importProfile })
       : call('import-csv'));
     if (!answer.ok) return;
-    const { imported, replaced, skipped, skippedSites, conflicts = 0 } = answer;
-    const summary = [
-      `Imported ${plural(imported, 'password')}.`,
-      replaced > 0 && `Replaced ${plural(replaced, 'matching account')}.`,
-      conflicts > 0 && `Kept ${plural(conflicts, 'existing account')}.`,
-      skippedEntries(skipped, skippedSites),
-    ];
     patch({ isImporting: false, search: '' });
     showView('passwords');
     await reload('');
-    patch({ importSummary: summary.filter(Boolean).join(' ') });
+    patch({ importSummary: importSummary(answer) });
+  }
+
+  /** Hides what is in view. To see it again, the person has to confirm it anew. */
+  function lock(): void {
+    secrets.hide();
+    api.call('lock').catch(() => {});
   }
 
   async function openPreferences(route: string): Promise<void> {
@@ -379,19 +328,19 @@ export function createVaultController(api: PasswordVaultApi) {
   /** Follows what becomes of the page, until it goes. */
   function follow(window: Window): void {
     const { document } = window;
-    window.addEventListener('blur', () => (snapshot().pending ? clearSecrets() : lockRevealSession()));
-    window.addEventListener('focus', finishRevealOnFocus);
+    window.addEventListener('blur', () => (snapshot().pending ? secrets.hide() : lock()));
+    window.addEventListener('focus', secrets.showRevealed);
     document.addEventListener('visibilitychange', () => {
       if (!document.hidden) {
         // Passwords may have been saved or imported meanwhile.
         const { editor, pending } = snapshot();
         return void (editor || pending || refresh());
       }
-      revision += 1;
-      lockRevealSession();
+      secrets.turnAway();
+      lock();
     });
     window.addEventListener('pagehide', () => {
-      lockRevealSession();
+      lock();
       clearEditor();
       patch({ saved: [], selected: null });
     });
@@ -434,3 +383,31 @@ const accountOf = ({ origin, username, draftId }: VaultAccount): VaultAccount =>
   username,
   ...(draftId !== undefined && { draftId }),
 });
+
+/** The profile whose passwords are offered for import: the chosen one, and before anything was chosen the first. */
+function profileToImport(
+  { profiles }: PasswordVaultSettings,
+  { importProfile, settings: before }: VaultState,
+): string {
+  if (profiles.some(({ id }) => id === importProfile)) return importProfile;
+  // In place of a chosen one that is gone, nobody wants another person's passwords.
+  const isFirstList = typeof before === 'string' && importProfile === '';
+  return isFirstList ? (profiles[0]?.id ?? '') : '';
+}
+
+function importSummary({
+  imported,
+  replaced,
+  skipped,
+  skippedSites,
+  conflicts = 0,
+}: PasswordVaultActions['import']['result']): string {
+  return [
+    `Imported ${plural(imported, 'password')}.`,
+    replaced > 0 && `Replaced ${plural(replaced, 'matching account')}.`,
+    conflicts > 0 && `Kept ${plural(conflicts, 'existing account')}.`,
+    skippedEntries(skipped, skippedSites),
+  ]
+    .filter(Boolean)
+    .join(' ');
+}
