@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 
 import type { JsonRecord } from '#shared/checks.ts';
 import { openTestClient } from '../open-test-client.ts';
@@ -53,6 +53,20 @@ test('the service is asked for the configuration, and later whether it still hol
   expect(productPolicy.getDesktopProductPolicy()?.homeCards).toEqual([]);
   expect(releasePolicy.isActionEnabledForRelease('open_url')).toBe(false);
   expect(remoteConfig.remoteOverrides().defaultActions).toHaveLength(12);
+});
+
+test('a slow service is waited for while there is no configuration, and holds nobody up later', async () => {
+  const { timeout } = AbortSignal;
+  const limits = vi
+    .spyOn(AbortSignal, 'timeout')
+    .mockImplementation((ms) => (ms > 5000 ? timeout(ms) : AbortSignal.abort(new Error('Too slow.'))));
+  onTestFinished(() => limits.mockRestore());
+  const { remoteConfig, productPolicy } = await openConfigured();
+  expect(await remoteConfig.refreshRemoteDesktopConfig()).toMatchObject({
+    source: 'backend',
+    error: 'Too slow.',
+  });
+  expect(productPolicy.getDesktopProductPolicy()).not.toBeNull();
 });
 
 test('without the network the configuration serves until its date, also in the next process', async () => {

@@ -105,6 +105,7 @@ export function createRemoteConfig(options: RemoteConfigOptions): RemoteConfig {
         broker,
         identity,
         cached,
+        isNeeded: productPolicy.getDesktopProductPolicy() === null,
       });
       if (!isCurrent()) return status;
       if (answer.refused) return await giveUp(answer.refused, recoversAccess, isCurrent);

@@ -4,6 +4,7 @@ import type { HostedCacheIdentity } from '../access/hosted-cache-identity.ts';
 import { type Broker, serviceAddress } from '../broker-config.ts';
 import { brokerErrorMessage } from '../broker-reply.ts';
 import type { FetchBrokerRequest } from '../session/broker-requests.ts';
+import { BROKER_SESSION_TIMEOUT_MS } from '../session/session-requests.ts';
 import type { CachedConfiguration } from './configuration-cache.ts';
 import {
   freshnessSeconds,
@@ -12,6 +13,7 @@ import {
   validateRemoteBundle,
 } from './remote-bundle.ts';
 
+/** How long an answer may take where there is a policy to go on with meanwhile. */
 const TIMEOUT_MS = 5_000;
 const MAX_CONFIG_BYTES = 1024 * 1024;
 
@@ -34,11 +36,13 @@ export interface ConfigurationQuestion {
   readonly broker: Broker;
   readonly identity: HostedCacheIdentity;
   readonly cached: CachedConfiguration;
+  /** Nothing of the service can be used until the answer is there, so a slow computer or network gets its time. */
+  readonly isNeeded: boolean;
 }
 
 export async function requestConfiguration(
   fetchBrokerRequest: FetchBrokerRequest,
-  { broker, identity, cached }: ConfigurationQuestion,
+  { broker, identity, cached, isNeeded }: ConfigurationQuestion,
 ): Promise<ConfigurationDelivery | ConfigurationRefusal> {
   const response = await fetchBrokerRequest(
     broker,
@@ -50,7 +54,7 @@ export async function requestConfiguration(
         'x-orvan-config-version': cached.bundle?.version ?? 'bundled',
         ...(cached.etag && { 'if-none-match': cached.etag }),
       },
-      signal: AbortSignal.timeout(TIMEOUT_MS),
+      signal: AbortSignal.timeout(isNeeded ? BROKER_SESSION_TIMEOUT_MS : TIMEOUT_MS),
     },
     { restoreAccess: false },
   );
