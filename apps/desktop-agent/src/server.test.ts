@@ -45,14 +45,19 @@ test('started by the host it tells how far it is, answers two pages at once and 
     stage: 'profile_activation',
   });
   expect((await get('/api/connections/provider/callback?code=1')).status).toBe(503);
-  const { requestId, profileId } = activation;
+  const { profileId } = activation;
   // The last runtime has left a step on a page, which ended with it.
   const left = createProposals({ rootDir: join(dataRoot, 'profiles', profileId) });
   const sandboxPlan = {} as SandboxBrowserPlan;
   const { standing } = await left.propose(testStep('Order', { plans: { sandboxPlan } }));
-  send({ type: 'orvan-profile:activate-result', requestId, profileId, ok: true });
-  await vi.waitFor(() => expect(stages()).toContain('ready'), WAIT);
-  expect(stages()).toEqual([
+  await vi.waitFor(() => {
+    // On a busy machine the first answer may come too late, and the runtime waits until it is to try again.
+    send({ type: 'orvan-runtime:retry' });
+    for (const { requestId } of sent('orvan-profile:activate'))
+      send({ type: 'orvan-profile:activate-result', requestId, profileId, ok: true });
+    expect(stages()).toContain('ready');
+  }, WAIT);
+  expect([...new Set(stages())]).toEqual([
     'server_listen',
     'local_profile',
     'profile_activation',

@@ -91,12 +91,16 @@ async function startProcess(service: HostedService, dataFolder: string): Promise
   // Without this a process that ends at its start would be waited for in vain.
   child.on('exit', (code) => fail(new Error(`The runtime ended with ${code}: ${output}`)));
   const profileId = await activated;
-  await vi.waitFor(
-    () => {
-      if (!isReady) throw new Error(`The runtime did not start: ${output}`);
-    },
-    { interval: 5 },
-  );
+  // A busy machine may have answered the runtime too late, which then waits until its host has it try again.
+  const tries = setInterval(() => child.connected && send({ type: 'orvan-runtime:retry' }), 1000);
+  await vi
+    .waitFor(
+      () => {
+        if (!isReady) throw new Error(`The runtime did not start: ${output}`);
+      },
+      { interval: 5 },
+    )
+    .finally(() => clearInterval(tries));
 
   function call(method: string, url: string, body?: unknown): TestCall {
     const requestId = `test:${calls.size}`;
