@@ -28,7 +28,7 @@ test('an answer is kept, and the hosted service hears of it once', async () => {
 
   const { revision } = await answer.read();
   await post(route, { source: 'linkedin' });
-  await services.backgroundJobs.drain();
+  await services.backgroundJobs.drain({ timeoutMs: 45_000 });
   expect(await answer.read()).toMatchObject({ revision, synced: true });
   expect(service.requestsTo(DELIVERY)).toHaveLength(1);
 });

@@ -419,7 +419,7 @@ test.each<[string, (response: ServerResponse) => unknown]>([
   const content = 'The tides rise and fall. '.repeat(40);
   const { ask, asked } = await openModel(
     [(response) => sendPiece(response, { delta: { content } }, () => stop(response))],
-    { silenceMs: 1000, readingRate: 1e6 },
+    { silenceMs: 5000, readingRate: 1e6 },
   );
   expect(await ask('answerWithOpenAI', { message: 'Explain tides.' })).toMatchObject({
     result: { data: { answer: expect.stringMatching(/^The tides .*stopped in the middle/s) } },

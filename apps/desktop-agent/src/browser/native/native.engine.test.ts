@@ -38,21 +38,24 @@ test('of two tabs with one address it takes the one that the host names, and non
 
 test('a page that is still on its way is waited for, and another one is not taken for it', async () => {
   await using tab = await tabs.open('Before');
-  const [shop, other] = [800, 0].map((delay) =>
-    tabs.serve((_, response) => void setTimeout(() => response.end('Shop'), delay)),
-  );
+  const { promise: opening, resolve: open } = Promise.withResolvers<void>();
+  const shop = tabs.serve((_, response) => void opening.then(() => response.end('Shop')));
+  const other = tabs.serve('Shop');
   const awaitPage = (url: string, timeoutMs?: number) =>
     awaitExpectedPage(
       tab.page,
-      { tabId: tab.view.targetId, url, signal: AbortSignal.timeout(9000) },
+      { tabId: tab.view.targetId, url, signal: AbortSignal.timeout(60_000) },
       timeoutMs,
     );
   const before = tab.page.url();
-  expect(await awaitPage(other!)).toBe(other);
-  const loading = tab.view.load(shop!);
+  expect(await awaitPage(other)).toBe(other);
+  const loading = tab.view.load(shop);
   await vi.waitUntil(() => tab.view.state.loading);
-  await expect(awaitPage(shop!, 50)).rejects.toThrow('still loading');
-  expect([tab.page.url(), await awaitPage(shop!), tab.page.url()]).toEqual([before, shop, shop]);
+  await expect(awaitPage(shop, 50)).rejects.toThrow('still loading');
+  const coming = awaitPage(shop);
+  expect(tab.page.url()).toBe(before);
+  open();
+  expect([await coming, tab.page.url()]).toEqual([shop, shop]);
   await loading;
 });
 

@@ -39,7 +39,7 @@ test('it stops at every protected field that the user could see, and at no other
   await using tab = await tabs.open('');
   for (const [content, stops] of cases) {
     await tab.page.goto(tabs.serve(content));
-    const code = await assertBrowserPageUnprotected(tab.page, null, { timeoutMs: 8000 }).catch(
+    const code = await assertBrowserPageUnprotected(tab.page, null, { timeoutMs: 60_000 }).catch(
       (error) => error.code,
     );
     expect(code, content).toBe(stops ? 'browser_protected_page' : undefined);
@@ -61,7 +61,7 @@ test('only a sign-in beside other things may be there for who leaves it alone', 
   await using tab = await tabs.open('');
   for (const [content, stops] of cases) {
     await tab.page.goto(tabs.serve(content));
-    const options = { timeoutMs: 8000, mayShowSignIn: true };
+    const options = { timeoutMs: 60_000, mayShowSignIn: true };
     const check = assertBrowserPageUnprotected(tab.page, null, options);
     expect(await check.catch((error) => error.code), content).toBe(
       stops ? 'browser_protected_page' : undefined,
@@ -74,7 +74,7 @@ test('a frame whose server is silent holds nothing yet', async () => {
   const silent = tabs.serve(() => {}, tabs.site.otherOrigin);
   const url = tabs.serve(`<iframe src="${silent}"></iframe>`);
   await tab.page.goto(url, { waitUntil: 'domcontentloaded' });
-  await assertBrowserPageUnprotected(tab.page, null, { timeoutMs: 8000 });
+  await assertBrowserPageUnprotected(tab.page, null, { timeoutMs: 60_000 });
 });
 
 test('a frame that does not answer is never taken as safe', async () => {

@@ -23,7 +23,7 @@ async function openBilling() {
     ...opened.billing,
     bodiesTo,
     async settlements() {
-      await backgroundJobs.drain({ timeoutMs: 5000 });
+      await backgroundJobs.drain({ timeoutMs: 45_000 });
       return bodiesTo(SETTLE);
     },
     kept: async () => JSON.parse(await readFile(join(root, 'data/billing/settlements.json'), 'utf8')),

@@ -9,6 +9,7 @@ import { join } from 'node:path';
 import { json } from 'node:stream/consumers';
 import { expect, onTestFinished, test } from 'vitest';
 
+import { findFreePort } from '#common/network/free-port.ts';
 import { type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
 import type { ProviderToolResult } from '#shared/providers/tools.ts';
 import { findPeer, npmPeer } from '../../../../../tests/peers/peer.ts';
@@ -101,10 +102,7 @@ test.skipIf(!conformance)(
 
 /** The reference server, at a port of its own. Begun anew, it knows none of its sessions. */
 async function startEverything(mode: string) {
-  const finder = createServer().listen(0, '127.0.0.1');
-  await once(finder, 'listening');
-  const { port } = finder.address() as AddressInfo;
-  await once(finder.close(), 'close');
+  const port = await findFreePort();
   const program = join(
     textOf(everything),
     'node_modules/@modelcontextprotocol/server-everything/dist/index.js',

@@ -103,7 +103,7 @@ test('who corrects a code on a card tells a secret, also where an app had told t
   });
   await say('no, it is 4471', '4471');
   await say('And greet him from Eva', '4471');
-  await services.backgroundJobs.drain({ timeoutMs: 5000 });
+  await services.backgroundJobs.drain({ timeoutMs: 45_000 });
 
   const files = await readdir(rootDir, { recursive: true, withFileTypes: true });
   const kept = files

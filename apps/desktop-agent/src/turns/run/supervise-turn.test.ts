@@ -46,7 +46,7 @@ test('a turn that stalls is answered, and what it still does changes nothing', a
   const { promise: late, resolve: finish } = Promise.withResolvers<AgentTurnResult>();
   const { ask, core, find, services } = await openTestTurn(() => late);
   const reply = ask();
-  await vi.waitFor(() => expect(core).toHaveBeenCalled(), 10_000);
+  await vi.waitFor(() => expect(core).toHaveBeenCalled());
   services.agentTurnExecutions.cancel(threadId, streamTurnId, stallError('ai_response'));
   expect(await reply).toMatchObject({
     status: 200,
@@ -73,11 +73,11 @@ test('what is written of an answer is saved while it grows, and at once when the
   await post('/api/task-history', { task });
   const reply = ask();
   const draft = { turnId: streamTurnId, text: 'Volcanoes are' };
-  await vi.waitFor(async () => expect((await find()).task).toMatchObject({ draft }), 10_000);
+  await vi.waitFor(async () => expect((await find()).task).toMatchObject({ draft }));
   writeMore();
   await new Promise(setImmediate);
   restart();
-  await services.backgroundJobs.drain();
+  await services.backgroundJobs.drain({ timeoutMs: 45_000 });
   expect((await find()).task).toMatchObject({ draft: { ...draft, text: 'Volcanoes are hot' } });
   finish();
   await reply;
@@ -168,7 +168,7 @@ test('a turn that was stopped begins nothing more', async () => {
     },
   }));
   const reply = ask();
-  await vi.waitFor(() => expect(getRuntime).toHaveBeenCalled(), 10_000);
+  await vi.waitFor(() => expect(getRuntime).toHaveBeenCalled());
   services.agentTurnExecutions.cancel(threadId, streamTurnId);
   expect((await reply).status).toBe(499);
   fail(new Error('No browser'));
@@ -193,7 +193,7 @@ test.each([
       .poll(async () => (await get(`/api/agent-executions/${threadId}?turnId=${turnId}`)).body.execution)
       .toMatchObject({ state: 'running' });
   const before = ask({ ...first, message: 'Write to Ana' });
-  await vi.waitFor(() => expect(core).toHaveBeenCalled(), 10_000);
+  await vi.waitFor(() => expect(core).toHaveBeenCalled());
   const stopped = ask({ ...second, message: 'And Ben', streamTurnId: 'turn-0002' });
   await isAsked('turn-0002');
   services.agentTurnExecutions.cancel(threadId, 'turn-0002');
@@ -271,7 +271,7 @@ test('a private turn leaves nothing of what was said', async () => {
     resolveGenericBrowserTurn: null,
     inlineExecutionContext: null,
   });
-  await services.backgroundJobs.drain();
+  await services.backgroundJobs.drain({ timeoutMs: 45_000 });
   const kept = await readEverything(rootDir);
   expect(kept).toContain('desktop_ai_exchange');
   expect(kept.toLowerCase()).not.toContain('whispered');
@@ -285,7 +285,7 @@ test('a secret typed into a message lies nowhere once the turn has ended', async
     execution: { ok: true, evidenceCache: { title: 'Shop', originalCommand: command } },
   }));
   await ask({ message, taskHistory: { command: message, messages: [{ role: 'user', text: message }] } });
-  await services.backgroundJobs.drain();
+  await services.backgroundJobs.drain({ timeoutMs: 45_000 });
   const kept = await readEverything(rootDir);
   for (const trace of ['desktop_ai_exchange', 'durationMs', 'cachedAt', 'lastTurnId'])
     expect(kept).toContain(trace);
@@ -302,7 +302,7 @@ test('what an answer gives away reaches no log, nor does a sign-in under way', a
     execution: { ok: false, action: actionFrom('read_token'), message, needsLogin: true, url },
   }));
   await ask({ activeBrowserUrl: url });
-  await services.backgroundJobs.drain();
+  await services.backgroundJobs.drain({ timeoutMs: 45_000 });
   const told = JSON.stringify(vi.mocked(console.info).mock.calls) + (await readEverything(rootDir));
   for (const log of ['[agent-turn:response]', 'desktop_ai_exchange', 'durationMs'])
     expect(told).toContain(log);

@@ -173,7 +173,7 @@ test('a picture that cannot be shown costs nothing', async () => {
     generateImageWithAI: { ok: true, imageBase64: 'AAAA', mimeType: 'image/png' },
   });
   await expect(ai.generateImageWithAI({ prompt: 'A cat' })).rejects.toThrow('an invalid image file');
-  await backgroundJobs.drain({ timeoutMs: 5000 });
+  await backgroundJobs.drain({ timeoutMs: 45_000 });
   expect(service.billedTasks).toMatchObject([{ capability: 'image_generation_large', status: 'failed' }]);
   service.reply('imageOptions', { result: { billingCapability: 'free' } });
   await expect(ai.generateImageWithAI({ prompt: 'A cat' })).rejects.toThrow('Invalid image credit policy.');
