@@ -19,6 +19,7 @@ import type { ChatAttachment, WithAttachments } from '../../contracts/tasks/comp
 import type { ChangeDraft } from '../../contracts/voice/voice-input.ts';
 import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
+import { createTaskDrafts, joined } from './task-drafts.ts';
 import { createUnsentFiles } from './unsent-files.ts';
 
 /** What the person has written and not sent, or sent only into the queue behind a turn. */
@@ -56,11 +57,6 @@ export interface UnsentText {
   takeLeft(options?: { readonly areTasksDeleted: boolean }): void;
 }
 
-interface Draft {
-  readonly text: string;
-  readonly isPrivate: boolean;
-}
-
 interface Launch {
   readonly question: string;
   readonly unsent: WithAttachments<TextInTasks>;
@@ -81,6 +77,7 @@ const ACCENT = /^[\p{Sk}~]$/u;
  */
 export function createUnsentText(page: PageParts): UnsentText {
   const { task, tabs, workspace, privacy } = page.stores;
+  const drafts = createTaskDrafts(page, keep);
   const starter = window.OrvanRenderer.surfaceState('taskStarter');
   const composer = window.OrvanRenderer.surfaceState('taskComposer');
   const todoQueue = window.OrvanRenderer.surfaceState('task-queue');
@@ -88,20 +85,17 @@ export function createUnsentText(page: PageParts): UnsentText {
   const todos = feature('todos');
   const { askSession } = page;
   let leftOnHome = '';
-  /** Of the tasks that are not in the composer. */
-  const drafts = new Map<string, Draft>();
   /** By the id of the task. */
   const onTheWay = new Map<string, WithAttachments<Unsent>>();
   /** Sent to a task, which first learns whether another window asks it something. */
   const leaving = new Set<WithAttachments<TextInTasks>>();
   /** Messages that were sent from Home, and are not yet a task. */
   const launching: Launch[] = [];
-  let writtenTaskId = task.snapshot().currentTaskId;
+  /** The task or page whose files and privacy the composers show, or Home. */
   let shown = HOME;
   /** Whether Home's text is private, while something else is on screen. */
   let isHomePrivate = false;
-  /** An accent that Home's field shows until its letter is pressed. */
-  let accent = '';
+  const withoutAccent = followAccents(page);
   const files = createUnsentFiles();
   let begunTaskId = '';
   let takingBack: Promise<unknown> = Promise.resolve();
@@ -109,7 +103,6 @@ export function createUnsentText(page: PageParts): UnsentText {
   let kept = window.name;
 
   const homeText = () => starter.get('start-command').value ?? '';
-  const isPrivateTask = (taskId: string) => tabs.get(taskId)?.incognito === true;
 
   function keep(): void {
     const isHomeLeftOut = isHomePrivate || privacy.isDraft();
@@ -179,9 +172,8 @@ export function createUnsentText(page: PageParts): UnsentText {
   async function leaveLostTask(taskId: string): Promise<void> {
     const { status } = await window.OrvanApi.request(`/api/task-history/${encodeURIComponent(taskId)}`);
     if (status !== 404 || tabs.get(taskId)?.snapshot) return;
-    const text = drafts.get(taskId)?.text;
+    const text = drafts.takeOut(taskId);
     const attached = attachments.files(taskId);
-    drafts.delete(taskId);
     attachments.forget(taskId);
     attachments.putBack(attached, HOME);
     leftOnHome = joined(leftOnHome, homeText(), text);
@@ -191,7 +183,7 @@ export function createUnsentText(page: PageParts): UnsentText {
   }
 
   function putBackInTasks({ taskId, text, attachments: attached = [] }: WithAttachments<TextInTasks>): void {
-    if (taskId) changeDraft(taskId, (later) => joined(text, later));
+    if (taskId) drafts.change(taskId, (later) => joined(text, later));
     else leftOnHome = joined(text, leftOnHome);
     attachments.putBack(attached, taskId ?? HOME);
   }
@@ -199,28 +191,6 @@ export function createUnsentText(page: PageParts): UnsentText {
   function putBackTodo(text: string): void {
     const { value } = todoQueue.get('todo-input');
     todoQueue.patch('todo-input', { value: [text, value].filter(Boolean).join(', ') });
-  }
-
-  function changeDraft(taskId: string, change: (text: string) => string, isPrivate = false): void {
-    if (taskId !== writtenTaskId) {
-      const draft = drafts.get(taskId) ?? { text: '', isPrivate };
-      drafts.set(taskId, { ...draft, text: change(draft.text) });
-      return;
-    }
-    composer.patch('command', { value: change(composer.get('command').value ?? '') });
-    page.taskView.resizeFollowupComposer();
-    // While a turn runs, the button stops it only as long as there is nothing to send.
-    page.turns.syncWorkspaceGenerationControl();
-  }
-
-  function draftOfTask(): ChangeDraft | undefined {
-    const taskId = writtenTaskId;
-    if (!taskId) return undefined;
-    const isPrivate = privacy.isCurrent() || isPrivateTask(taskId);
-    return (change) => {
-      changeDraft(taskId, change, isPrivate);
-      keep();
-    };
   }
 
   /**
@@ -256,7 +226,7 @@ export function createUnsentText(page: PageParts): UnsentText {
 
   function leavingTask(taskId: string, text: string, attached: readonly ChatAttachment[]): () => void {
     const unsent = { taskId, text, attachments: attached };
-    if (!privacy.isCurrent() && !isPrivateTask(taskId)) leaving.add(unsent);
+    if (!privacy.isCurrent() && !drafts.isPrivateTask(taskId)) leaving.add(unsent);
     return () => {
       leaving.delete(unsent);
       // By then it counts as a question that is on its way, or that waits.
@@ -284,15 +254,13 @@ export function createUnsentText(page: PageParts): UnsentText {
 
   function moveFromHome(taskId: string): void {
     const text = homeText();
-    // The engine brings the letter to where one goes on typing.
-    const typed = accent && text.endsWith(accent) ? text.slice(0, -accent.length) : text;
     if (!text && !attachments.hasAttachments(HOME)) return;
     starter.patch('start-command', { value: '' });
     // The task comes on screen only after this.
     shown = taskId;
     attachments.showConversation(taskId);
     attachments.handOver(HOME, taskId);
-    changeDraft(taskId, (before) => joined(before, typed));
+    drafts.change(taskId, (before) => joined(before, withoutAccent(text)));
     page.taskView.resizeHomeComposer();
     page.home.syncHomeComposerIntent();
   }
@@ -302,12 +270,12 @@ export function createUnsentText(page: PageParts): UnsentText {
     return place < 0 ? undefined : launching.splice(place, 1)[0];
   }
 
+  /** What waits in tasks, in their composers and behind their turns. */
   function ofTasks(): WithAttachments<TextInTasks>[] {
-    const written = { text: composer.get('command').value ?? '', isPrivate: privacy.isCurrent() };
-    const all = new Map(writtenTaskId ? [...drafts, [writtenTaskId, written]] : drafts);
+    const all = drafts.all();
     const taskIds = new Set([...tabs.pages().map(({ taskId }) => taskId), ...all.keys()]);
     return [...taskIds]
-      .filter((taskId) => !isPrivateTask(taskId) && !all.get(taskId)?.isPrivate)
+      .filter((taskId) => !drafts.isPrivateTask(taskId) && !all.get(taskId)?.isPrivate)
       .flatMap((taskId) => {
         const queued = page.followUps.waiting(taskId).map(({ message, options }) => ({
           taskId,
@@ -321,28 +289,8 @@ export function createUnsentText(page: PageParts): UnsentText {
   }
 
   function isLeftIn(taskId: string): boolean {
-    const text = taskId === writtenTaskId ? composer.get('command').value : drafts.get(taskId)?.text;
-    return (
-      Boolean(text?.trim()) || attachments.hasAttachments(taskId) || page.followUps.waiting(taskId).length > 0
-    );
-  }
-
-  /** Changes the composer to the text of the task that has come on screen. */
-  function changeTask(): void {
-    const { currentTaskId } = task.snapshot();
-    if (currentTaskId === writtenTaskId) return;
-    const text = composer.get('command').value ?? '';
-    // The privacy of the next task is set after its id.
-    const isPrivate = privacy.isCurrent() || (writtenTaskId !== null && isPrivateTask(writtenTaskId));
-    if (writtenTaskId && text) drafts.set(writtenTaskId, { text, isPrivate });
-    // Whoever writes while a task starts writes to that task.
-    const typed = writtenTaskId ? '' : text;
-    const kept = currentTaskId ? drafts.get(currentTaskId)?.text : '';
-    if (currentTaskId) drafts.delete(currentTaskId);
-    writtenTaskId = currentTaskId;
-    composer.patch('command', { value: joined(kept, typed) });
-    page.taskView.resizeFollowupComposer();
-    showDraft();
+    const isWritten = drafts.textOf(taskId).trim() !== '' || attachments.hasAttachments(taskId);
+    return isWritten || page.followUps.waiting(taskId).length > 0;
   }
 
   /** Shows the files and the privacy of the message that can be written now. */
@@ -384,26 +332,17 @@ export function createUnsentText(page: PageParts): UnsentText {
     composer.subscribe('command', keep),
     todoQueue.subscribe('todo-input', keep),
     todos.subscribe(keep),
-    task.subscribe(changeTask),
+    task.subscribe(() => drafts.changeTask() && showDraft()),
     workspace.subscribe(showDraft),
     askSession.threads.subscribe(keep),
     attachments.subscribe(keep),
   ]) {
     page.lifetime.add(end);
   }
-  const { startInput } = page.stores.view;
-  if (startInput) {
-    page.lifetime.listen(
-      startInput,
-      'compositionupdate',
-      ({ data }) => (accent = ACCENT.test(data) ? data : ''),
-    );
-    page.lifetime.listen(startInput, 'compositionend', () => (accent = ''));
-  }
   // What was meant for a task goes with it.
   feature('auditLog').onCleared(() => {
     feature('taskHistoryMenu').forgetUnsavedTasks();
-    for (const taskId of drafts.keys()) if (!tabs.get(taskId)) drafts.delete(taskId);
+    drafts.forgetClosedTasks();
     keep();
   });
   takeBack(unsentTextsFrom(parseJson(window.name)).map(withoutQueue));
@@ -431,10 +370,22 @@ export function createUnsentText(page: PageParts): UnsentText {
     isLeftIn,
     isUnheardOf,
     taskBegun: () => takingBack.then(() => begunTaskId),
-    draftOfTask,
+    draftOfTask: drafts.onScreen,
     putBackOnHome,
     takeLeft,
   });
 }
 
-const joined = (...texts: readonly unknown[]) => texts.filter(Boolean).join('\n\n');
+/**
+ * Gives what takes an accent off a text that Home's field shows until its letter is pressed. The engine brings the letter
+ * to where one goes on typing.
+ */
+function followAccents({ stores, lifetime }: PageParts): (text: string) => string {
+  let accent = '';
+  const { startInput } = stores.view;
+  if (startInput) {
+    lifetime.listen(startInput, 'compositionupdate', ({ data }) => (accent = ACCENT.test(data) ? data : ''));
+    lifetime.listen(startInput, 'compositionend', () => (accent = ''));
+  }
+  return (text) => (accent && text.endsWith(accent) ? text.slice(0, -accent.length) : text);
+}
