@@ -1,6 +1,8 @@
 import type { PageConnection } from '#shell/types/index.ts';
-import type { changeBetween, isSetForPerson, UnsentTextWorld } from '../closing/unsent-text.in-page.ts';
+import type { isSetForPerson, UnsentTextWorld } from '../closing/unsent-text.in-page.ts';
+import type { EditorContent } from './editor-content.in-page.ts';
 import type { createFieldPlaces, FieldPlace, FieldSurroundings } from './field-places.in-page.ts';
+import type { TextChange, TextComparison } from './text-comparison.in-page.ts';
 
 /**
  * Tells what the person has left in the document, whenever that has changed, and what became of a text of theirs where
@@ -11,9 +13,9 @@ export type LeftPageChannel = 'orvan-browser-page:left' | 'orvan-browser-page:me
 /** What stood in a field, and what to change there. Without changes all of it gives way. */
 export interface LeftStart {
   readonly before?: string | undefined;
-  readonly changes?: readonly LeftChange[] | undefined;
+  readonly changes?: readonly TextChange[] | undefined;
   /** The same word by word, when it is put back. */
-  readonly words?: readonly LeftChange[] | undefined;
+  readonly words?: readonly TextChange[] | undefined;
 }
 
 /** A field that the person has filled in or chosen. */
@@ -25,7 +27,7 @@ export interface LeftField extends FieldPlace, LeftStart {
   /** What stood there before, or was chosen. Nothing where nobody knows. */
   readonly before?: string | undefined;
   /** In place of the value: what was written into an editor that had a text already, such as a quoted mail. */
-  readonly changes?: readonly LeftChange[] | undefined;
+  readonly changes?: readonly TextChange[] | undefined;
   /** The same for a page that has got what the person wrote at first. */
   readonly later?: LeftStart | undefined;
   /** A text of several lines. */
@@ -44,15 +46,6 @@ export interface LeftField extends FieldPlace, LeftStart {
   readonly awaited?: boolean | undefined;
   /** The person was writing there. */
   readonly inUse?: boolean | undefined;
-}
-
-/**
- * A change of a text: it has taken the place of what stood between these two letters. All the rest keeps its formats.
- */
-export interface LeftChange {
-  readonly start: number;
-  readonly end: number;
-  readonly text: string;
 }
 
 /** A part of the page that scrolls by itself, as the mails or the text do in most web applications. */
@@ -85,13 +78,21 @@ export interface LeftPageWorld extends UnsentTextWorld {
 export function tellWhatIsLeft(
   host: PageConnection<LeftPageChannel>,
   typedInto: ReadonlyMap<HTMLElement, string>,
-  isSecret: (field: Element) => boolean,
-  findChange: typeof changeBetween,
-  findPlaces: typeof createFieldPlaces,
-  isSetAtOnce: typeof isSetForPerson,
-  linesInEditor: (editor: HTMLElement) => string,
-  holdsWords: (body: string, text: string) => boolean,
+  parts: {
+    readonly texts: TextComparison;
+    readonly editors: EditorContent;
+    readonly findPlaces: typeof createFieldPlaces;
+    readonly isSecret: (field: Element) => boolean;
+    readonly isSetAtOnce: typeof isSetForPerson;
+    readonly linesInEditor: (editor: HTMLElement) => string;
+    /** Whether a request has the words of a text. */
+    readonly holdsWords: (body: string, text: string) => boolean;
+  },
 ): void {
+  const { findPlaces, isSecret, isSetAtOnce, linesInEditor, holdsWords } = parts;
+  const { changesFrom, moveTo, addLines, isWithin, differsInTime } = parts.texts;
+  const { markupOf, paste, select, goBehindSelection } = parts.editors;
+  const world = globalThis as LeftPageWorld;
   const SOON_MS = 300;
   /** How often the fields are read again. Nothing tells when a page has sent a text and emptied its field. */
   const LOOK_AGAIN_MS = 1_500;
@@ -119,37 +120,16 @@ export function tellWhatIsLeft(
    * something is chosen.
    */
   const LEAVES_WITHIN_MS = 300;
-  /** A time of the clock or the calendar. */
-  const TIME = /\d[:/-]\d|\d\.\d+\.\d|\b20\d\d\b/;
-  const LONGEST_TIME = 60;
-  const BESIDE_TIME = 5;
-  const FORMATS =
-    'a, b, blockquote, code, del, em, h1, h2, h3, h4, i, ol, pre, s, strike, strong, sub, sup, u, ul';
-  /**
-   * What tells that a text has formats. Many editors take one line break of a plain text for a line in the
-   * same paragraph.
-   */
-  const FORMATTED = `${FORMATS}, span[style], p + p`;
   /** Editors that take in several changes in one go. Others hear of the next selection only when they have drawn. */
   const TAKES_WORDS = '.ProseMirror, .ql-editor, .ck-editor__editable, .jodit-wysiwyg';
   /** Editors in which only a blank line parts two paragraphs. */
   const PARTED_BY_BLANK_LINES = '.ck-editor__editable';
-  /**
-   * Editors in which words are typed, as they would put a pasted one beside the formats around it, or without
-   * its blank space.
-   */
-  const TYPED_INTO = '.codex-editor *, .block-editor-rich-text__editable';
   /** The width below which a field counts as hidden. Many pages hide one by leaving it no room. */
   const NARROW = 20;
   const LOOKS_AFTER_MS = 60;
   const MOST_LOOKS = 20;
   /** For how long whoever presses something has the keyboard at least. */
   const KEYBOARD_MS = 1_000;
-  const COPIED = `${FORMATS}, br, div, li, p, span, input[type=checkbox]`;
-  /** By which editors tell kinds of lists, what is ticked off, how far a line is indented, and the like. */
-  const MEANT = /^(?:class|data-.+|dir|start|type|aria-checked)$/;
-  /** What an editor says of its own box to tick, for those who don't see it. */
-  const BESIDE_TICK = 'label[contenteditable=false] :not(input)';
   interface Editor extends HTMLElement {
     readonly type?: never;
     readonly name?: never;
@@ -281,39 +261,13 @@ export function tellWhatIsLeft(
     return isTick(field) ? String((field as HTMLInputElement).checked) : field.value;
   }
 
-  /** The content of an editor in plain elements, as another one would get it by the clipboard. */
-  function markupOf(editor: Editor): string | undefined {
-    if (!editor.querySelector(FORMATTED)) return undefined;
-    const copy = document.createElement('div');
-    copy.append(...copiesOf(editor));
-    return copy.innerHTML;
-  }
-
-  function copiesOf(parent: Element): (Node | string)[] {
-    return [...parent.childNodes].flatMap((node) => {
-      if (node instanceof Text) return node.data;
-      if (!(node instanceof HTMLElement) || node.matches(BESIDE_TICK)) return [];
-      if (!node.matches(COPIED)) return copiesOf(node);
-      const copy = document.createElement(node.localName);
-      for (const { name, value } of node.attributes) if (MEANT.test(name)) copy.setAttribute(name, value);
-      if (node instanceof HTMLInputElement) copy.toggleAttribute('checked', node.checked);
-      // Tiptap knows its tasks by a mark that it leaves out on screen.
-      if (copy.dataset.checked) copy.dataset.type ??= 'taskItem';
-      if (node.style.length > 0) copy.style.cssText = node.style.cssText;
-      if (node instanceof HTMLAnchorElement && /^(?:https?|mailto):$/.test(node.protocol))
-        copy.setAttribute('href', node.href);
-      copy.append(...copiesOf(node));
-      return copy;
-    });
-  }
-
   /** Forgets the fields that the page has taken for its next view: what stands there is no longer the person's. */
   function forgetTaken(): void {
     for (const [field, state] of atStep) {
       if (signsOf(field) === state) continue;
       for (const known of [atStep, chosen, changedFields, entered, titles, surroundings, siteHas, sentByPage])
         known.delete(field);
-      (globalThis as LeftPageWorld).__orvantaForgetWriting?.(field);
+      world.__orvantaForgetWriting?.(field);
     }
   }
 
@@ -412,30 +366,6 @@ export function tellWhatIsLeft(
     return places.withoutEcho(title, text);
   }
 
-  /** The changes that lead from one text to the other, divided by the lines that are still there. */
-  function changesFrom(before: string, now: string): readonly LeftChange[] {
-    const changes: LeftChange[] = [];
-    const lines = `\n${now}\n`;
-    let [kept, keptNow] = [0, 0];
-    function add(until: number, untilNow: number): void {
-      const [old, fresh] = [before.slice(kept, until), now.slice(keptNow, untilNow)];
-      const { start, end } = findChange(old, fresh);
-      if (old !== fresh)
-        changes.push({ start: kept + start, end: until - end, text: fresh.slice(start, fresh.length - end) });
-    }
-    let at = 0;
-    for (const line of before.split('\n')) {
-      const atNow = line.trim() ? lines.indexOf(`\n${line}\n`, keptNow && keptNow + 1) : -1;
-      if (atNow >= 0) {
-        add(at, atNow);
-        [kept, keptNow] = [at + line.length, atNow + line.length];
-      }
-      at += line.length + 1;
-    }
-    add(before.length, now.length);
-    return changes;
-  }
-
   function describeParts(): readonly LeftPart[] {
     for (const part of scrolledParts) if (!part.isConnected) scrolledParts.delete(part);
     const awaited = inUse ? [] : awaitedParts;
@@ -483,7 +413,7 @@ export function tellWhatIsLeft(
     if (!event.isTrusted && entered.get(field)?.left.value === stateOf(field)) return;
     if (atStep.has(field) && event.type === 'beforeinput') {
       forgetTaken();
-      (globalThis as LeftPageWorld).__orvantaNoteWriting?.(field);
+      world.__orvantaNoteWriting?.(field);
     }
     atStep.delete(field);
     noteSurroundings(field);
@@ -613,7 +543,7 @@ export function tellWhatIsLeft(
       const fresh = lines.split('\n').filter((line) => !former.includes(line));
       if (!holdsWords(body, fresh.join('\n') || lines)) continue;
       linesBefore.set(field, { before, lines });
-      (globalThis as UnsentTextWorld).__orvantaNoteSaved?.(field);
+      world.__orvantaNoteSaved?.(field);
     }
     tellSoon();
   }
@@ -736,27 +666,6 @@ export function tellWhatIsLeft(
     return value !== now && isAsBefore(field, both) ? both : undefined;
   }
 
-  function moveTo(now: string, own: readonly LeftChange[], others: readonly LeftChange[]): string {
-    return own.reduceRight((all, { start, end, text }) => {
-      const moved = others
-        .filter((other) => other.end < start)
-        .reduce((sum, other) => sum + other.text.length - (other.end - other.start), 0);
-      return `${all.slice(0, start + moved)}${text}${all.slice(end + moved)}`;
-    }, now);
-  }
-
-  function addLines(now: string, before: string, value: string): string {
-    const known = `${before}\n${now}`.split('\n').map((line) => line.trim());
-    const own = value.split('\n').filter((line) => !line.trim() || !known.includes(line.trim()));
-    return own.some((line) => line.trim()) ? `${now.trimEnd()}\n${own.join('\n').trim()}` : now;
-  }
-
-  /** Whether a text only had something added, as since the site's own draft, which may be a little older. */
-  function isWithin(text: string, now: string): boolean {
-    const { start, end } = findChange(text, now);
-    return start + end === text.length;
-  }
-
   /** Tells of a message that the site has not got, and in whose place another text stands. */
   function tellOfLost(field: Field, left: LeftField): void {
     const { value, before = '', changes, later, saved, sent, quiet } = left;
@@ -776,21 +685,6 @@ export function tellWhatIsLeft(
   function tellOfOthers(field: Field, lost = ''): void {
     if (!toldOf.has(field)) host.send('orvan-browser-page:met-other-text', lost);
     toldOf.add(field);
-  }
-
-  /**
-   * Whether two texts differ in a time alone. Many pages suggest the present one, alone or in a quote:
-   * another one whenever they load.
-   */
-  function differsInTime(before: string, now: string): boolean {
-    const { start, end } = findChange(before, now);
-    return [before, now].every((text) => {
-      const passage = text.slice(
-        Math.max(start - BESIDE_TIME, 0),
-        text.length - Math.max(end - BESIDE_TIME, 0),
-      );
-      return passage.length <= LONGEST_TIME && TIME.test(passage);
-    });
   }
 
   /**
@@ -834,7 +728,7 @@ export function tellWhatIsLeft(
     noteSurroundings(field);
     if (quiet) sentByPage.set(field, '');
     if (isChoice(field)) chosen.set(field, before);
-    else (globalThis as LeftPageWorld).__orvantaNoteWriting?.(field);
+    else world.__orvantaNoteWriting?.(field);
     const now = stateOf(field);
     if (!changes && now === value) return;
     if (isEditor(field)) {
@@ -1075,76 +969,6 @@ export function tellWhatIsLeft(
   }
 
   /**
-   * Pastes a text into an editor. Those that keep a text of their own take that in. Where nobody does, the
-   * browser types it.
-   */
-  function paste(editor: Editor, text: string, markup?: string): boolean {
-    const event = { bubbles: true, cancelable: true, composed: true };
-    document.dispatchEvent(new Event('selectionchange'));
-    // Some look at the selection only now.
-    editor.dispatchEvent(new InputEvent('beforeinput', { ...event, inputType: 'none' }));
-    // Others heed it only once they know that somebody writes there. Out of sight no `focus` tells them.
-    document.dispatchEvent(new Event('selectionchange'));
-    const clipboardData = new DataTransfer();
-    clipboardData.setData('text/plain', text);
-    // As the browser copies it. Some editors take nothing but paragraphs for a plain text.
-    if (markup) clipboardData.setData('text/html', `<meta charset="utf-8">${markup}`);
-    const offer = new ClipboardEvent('paste', { ...event, clipboardData });
-    // Some leave a text with formats to this one.
-    const input = { ...event, inputType: 'insertFromPaste', dataTransfer: clipboardData };
-    const isTyped = editor.matches(TYPED_INTO) && !/\n/.test(text) && !markup;
-    if (!text) document.execCommand('delete');
-    else if (!(isTyped || editor.dispatchEvent(offer))) return true;
-    else if (markup && !editor.dispatchEvent(new InputEvent('beforeinput', input))) return true;
-    else if (!(markup && insertMarkup(markup))) document.execCommand('insertText', false, text);
-    return false;
-  }
-
-  function insertMarkup(markup: string): boolean {
-    try {
-      return document.execCommand('insertHTML', false, markup);
-    } catch {
-      // Some sites let no script write any.
-      return false;
-    }
-  }
-
-  /** Selects in an editor what stands between the ends of two texts. */
-  function select(editor: Editor, ...[from, to]: readonly [string, string]): void {
-    const selection = getSelection();
-    goBehind(editor, from);
-    const { anchorNode, anchorOffset = 0 } = selection ?? {};
-    goBehind(editor, to);
-    if (anchorNode && selection?.focusNode)
-      selection.setBaseAndExtent(anchorNode, anchorOffset, selection.focusNode, selection.focusOffset);
-  }
-
-  /**
-   * Leaves nothing selected, or the next letter would take its place. Out of sight some editors don't move the selection
-   * behind a text that they have taken.
-   */
-  function goBehindSelection(): void {
-    const selection = getSelection();
-    if (selection?.type === 'Range') selection.collapseToEnd();
-  }
-
-  /** Signs are counted: blank space and lines may be written otherwise than they are shown. */
-  function goBehind(editor: Editor, text: string): void {
-    const selection = getSelection();
-    selection?.collapse(editor, 0);
-    let signs = text.replace(/\s/g, '').length;
-    const nodes = document.createTreeWalker(editor, NodeFilter.SHOW_TEXT);
-    while (signs > 0 && nodes.nextNode()) {
-      const places = [...(nodes.currentNode.nodeValue ?? '').matchAll(/\S/g)].map(({ index }) => index + 1);
-      const last = places[signs - 1];
-      if (last !== undefined) selection?.collapse(nodes.currentNode, last);
-      signs -= places.length;
-    }
-    const blanks = text.length - text.trimEnd().length;
-    for (let blank = 0; blank < blanks; blank++) selection?.modify('move', 'forward', 'character');
-  }
-
-  /**
    * Scrolls a part of the page to where it was. What the page itself has scrolled to, such as the latest
    * message, stays on screen.
    */
@@ -1158,7 +982,7 @@ export function tellWhatIsLeft(
     return Math.abs(part.scrollTop - y) < 2;
   }
 
-  (globalThis as LeftPageWorld).__orvantaPutBackWhenPressed = (left, isListeningNow) => {
+  world.__orvantaPutBackWhenPressed = (left, isListeningNow) => {
     isListening = isListeningNow;
     const used = isListening ? left.fields.find((field) => field.inUse) : undefined;
     const field = used && places.finder()(used);
@@ -1173,12 +997,12 @@ export function tellWhatIsLeft(
     putBack(rest, isListening ? isEditor : () => true);
   }
 
-  (globalThis as LeftPageWorld).__orvantaPutBack = (left) => {
+  world.__orvantaPutBack = (left) => {
     const rest = restOf(left);
     const editorsFrom = Date.now() + SITE_FIRST_MS;
     isBegun = false;
     // On a busy machine that may come only now, and would begin anew with a page that goes on loading.
-    delete (globalThis as LeftPageWorld).__orvantaPutBackWhenPressed;
+    delete world.__orvantaPutBackWhenPressed;
     // Nobody has listened until now.
     told = '';
     putBack(rest, (field) => isEditor(field) && Date.now() < editorsFrom);
@@ -1270,7 +1094,7 @@ export function tellWhatIsLeft(
   }
 
   /** As soon as the page has them, and before any of its scripts that stand behind them. */
-  (globalThis as LeftPageWorld).__orvantaPutBackEarly = (fields) => {
+  world.__orvantaPutBackEarly = (fields) => {
     let awaited = fields;
     const isParsed = () => document.readyState !== 'loading';
     const isFollowed = (node: Node | null): boolean =>
@@ -1308,21 +1132,21 @@ export function tellWhatIsLeft(
   };
 
   // What came back stands there for the eye alone until somebody presses something.
-  (globalThis as LeftPageWorld).__orvantaIsFilledIn = () =>
+  world.__orvantaIsFilledIn = () =>
     [...shown.keys(), ...chosen.keys(), ...unseen.keys()].some(({ isConnected }) => isConnected) ||
     [...typedInto].some(
       ([field, before]) =>
         field.isConnected && !isChoice(field as Field) && stateOf(field as Field).trim() !== before,
     );
 
-  const noteWriting = (globalThis as LeftPageWorld).__orvantaNoteWriting;
-  (globalThis as LeftPageWorld).__orvantaNoteWriting = (element) => {
+  const noteWriting = world.__orvantaNoteWriting;
+  world.__orvantaNoteWriting = (element) => {
     noteWriting?.(element);
     noteLines(element);
     noteSurroundings(element as Field);
   };
-  (globalThis as LeftPageWorld).__orvantaPageHasSent = (times) => times.forEach(pageHasSent);
-  (globalThis as LeftPageWorld).__orvantaPageHasSaved = pageHasSaved;
+  world.__orvantaPageHasSent = (times) => times.forEach(pageHasSent);
+  world.__orvantaPageHasSaved = pageHasSaved;
 
   const early = { capture: true, passive: true };
   addEventListener('beforeinput', (event) => noteLines(event.composedPath()[0]), early);

@@ -36,9 +36,9 @@ import { changeBetween, isSetForPerson, noteUnsentText } from '../closing/unsent
 import type { MinimizedTabRecord, Tab } from '../tab.ts';
 import type { TabListener } from '../tab-listeners.ts';
 import type { TabLookup } from '../tab-store.ts';
+import { createEditorContent } from './editor-content.in-page.ts';
 import { createFieldPlaces, type FieldSurroundings } from './field-places.in-page.ts';
 import {
-  type LeftChange,
   type LeftDocument,
   type LeftField,
   type LeftPageChannel,
@@ -51,6 +51,7 @@ import {
   tellWhatIsLeft,
 } from './left-page.in-page.ts';
 import { safeRestoredTabUrl } from './saved-session.ts';
+import { createTextComparison, type TextChange } from './text-comparison.in-page.ts';
 import { holdsWords } from './words-in-request.in-page.ts';
 
 const MOST_LETTERS = 2_000_000;
@@ -94,8 +95,15 @@ export const NOTE_LEFT_TEXT: PageScript = {
     const changeBetween = ${changeBetween};
     const isSecret = ${isSecretField};
     const typedInto = (${noteUnsentText})(host, changeBetween, isSecret, ${isSetForPerson});
-    (${tellWhatIsLeft})(host, typedInto, isSecret, changeBetween, ${createFieldPlaces}, ${isSetForPerson},
-      ${linesInEditor}, ${holdsWords});
+    (${tellWhatIsLeft})(host, typedInto, {
+      texts: (${createTextComparison})(changeBetween),
+      editors: (${createEditorContent})(),
+      findPlaces: ${createFieldPlaces},
+      isSecret,
+      isSetAtOnce: ${isSetForPerson},
+      linesInEditor: ${linesInEditor},
+      holdsWords: ${holdsWords},
+    });
   }`,
 };
 
@@ -287,20 +295,79 @@ export function createLeftPages(parts: {
     saves.soon();
   }
 
+  /** Notes that a tab has another document: the one before belongs to the past, with what was left in it. */
+  function cameToDocument(tab: Tab, isReturning: boolean): void {
+    const entry = pagesOf.get(tab.id);
+    const isBlank = tab.currentUrl === BLANK_URL;
+    const goesOn =
+      !isBlank || (tab.discardedPage && addressOf(tab.discardedPage.url) !== entry?.present?.url);
+    if (!goesOn) {
+      // It only gives up its page for a while.
+      losesPage(tab);
+      return;
+    }
+    if (!entry) return;
+    if (entry.present) {
+      entry.past.set(entry.at, entry.present);
+      // What went with a form has arrived.
+      const missed = entry.sending ? undefined : missedOf(entry.present, addressOf(tab.currentUrl));
+      if (missed) entry.lost = [missed];
+    }
+    entry.present = undefined;
+    entry.sending = undefined;
+    saves.soon();
+    if (isBlank) return;
+    entry.awaited.clear();
+    entry.at = placeInHistory(tab);
+    if (!isReturning) entry.past.delete(entry.at);
+    // A page may go back by itself, and the next one is there before anybody hears of it.
+    for (const step of [-1, 1]) goesTo(tab, entry.at + step, true);
+    if (entry.lost.length === 0 && entry.past.size === 0) pagesOf.delete(tab.id);
+  }
+
+  /** Notes that a tab's page has gone on within its document, as applications do. */
+  function wentOnInDocument(tab: Tab): void {
+    const entry = pagesOf.get(tab.id);
+    if (!entry) return;
+    const [{ present, at: formerPlace }, url] = [entry, addressOf(tab.currentUrl)];
+    entry.at = placeInHistory(tab);
+    if (entry.at === formerPlace) {
+      if (present) present.url = url;
+      return;
+    }
+    if (present) {
+      // After a restart Back loads the page of that place by itself.
+      const step = { url: present.url, documents: new Map(present.documents) };
+      entry.past.set(formerPlace, withSent(step, lastTaken(tab)));
+      present.url = url;
+    }
+    const page = pastPage(entry, url);
+    if (!page) return;
+    // Whoever goes on from there comes to the next step of the same form, and a document may draw its fields anew,
+    // without what was written there.
+    const unsent = unsentOf(page);
+    if (unsent) {
+      entry.past.set(entry.at, unsent);
+      comeBack(tab);
+    } else entry.past.delete(entry.at);
+  }
+
+  /** Listens to what becomes of a tab's pages, and puts back what was left in those that it comes to again. */
   function follow(tab: Tab): void {
     // The tab has another view than before.
     losesPage(tab);
     returnStorage(tab);
+    /** The site has answered with a failure. What it shows then is not the page that was left. */
     let isRefused = false;
-    tab.view.on('crashed', () => losesPage(tab));
     /** Whether a page can be written in, but waits for its last pictures. */
     let isUnfinished = false;
+    let isReturning = false;
+    tab.view.on('crashed', () => losesPage(tab));
     tab.view.on('pressed', () => {
       if (isUnfinished && !isRefused) comeBack(tab);
       use(tab);
       noteStorageSoon(tab);
     });
-    let isReturning = false;
     tab.view.on('stepping', (place) => goesTo(tab, place));
     tab.view.on('navigation-started', ({ url, mainFrame, inPage, returning }) => {
       if (inPage) return;
@@ -329,59 +396,16 @@ export function createLeftPages(parts: {
       if (!mainFrame) return;
       isRefused = httpStatus >= 400;
       isUnfinished = false;
-      const entry = pagesOf.get(tab.id);
-      const isBlank = tab.currentUrl === BLANK_URL;
-      const goesOn =
-        !isBlank || (tab.discardedPage && addressOf(tab.discardedPage.url) !== entry?.present?.url);
-      // It only gives up its page for a while.
-      if (!goesOn) return losesPage(tab);
-      if (!entry) return;
-      if (entry.present) {
-        entry.past.set(entry.at, entry.present);
-        // What went with a form has arrived.
-        const missed = entry.sending ? undefined : missedOf(entry.present, addressOf(tab.currentUrl));
-        if (missed) entry.lost = [missed];
-      }
-      entry.present = undefined;
-      entry.sending = undefined;
-      if (isBlank) return saves.soon();
-      entry.awaited.clear();
-      entry.at = placeInHistory(tab);
-      if (!isReturning) entry.past.delete(entry.at);
-      // A page may go back by itself, and the next one is there before anybody hears of it.
-      for (const step of [-1, 1]) goesTo(tab, entry.at + step, true);
-      if (entry.lost.length === 0 && entry.past.size === 0) pagesOf.delete(tab.id);
-      saves.soon();
+      cameToDocument(tab, isReturning);
     });
     // A slow script holds up the rest of a document, in which the person can write by then.
     tab.view.on('committed', ({ frame }) => {
       if (!isRefused) handOver(tab, frame, false);
     });
     tab.view.on('navigated-in-page', ({ mainFrame }) => {
-      if (mainFrame) void noteStorages([tab]);
-      const entry = pagesOf.get(tab.id);
-      if (!mainFrame || !entry) return;
-      const [{ present, at: formerPlace }, url] = [entry, addressOf(tab.currentUrl)];
-      entry.at = placeInHistory(tab);
-      if (entry.at === formerPlace) {
-        if (present) present.url = url;
-        return;
-      }
-      if (present) {
-        // After a restart Back loads the page of that place by itself.
-        const step = { url: present.url, documents: new Map(present.documents) };
-        entry.past.set(formerPlace, withSent(step, lastTaken(tab)));
-        present.url = url;
-      }
-      const page = pastPage(entry, url);
-      if (!page) return;
-      // Whoever goes on from there comes to the next step of the same form, and a document may draw its fields anew,
-      // without what was written there.
-      const unsent = unsentOf(page);
-      if (unsent) {
-        entry.past.set(entry.at, unsent);
-        comeBack(tab);
-      } else entry.past.delete(entry.at);
+      if (!mainFrame) return;
+      void noteStorages([tab]);
+      wentOnInDocument(tab);
     });
     for (const event of ['committed', 'navigated-in-page'] as const)
       tab.view.on(event, () => {
@@ -819,7 +843,7 @@ function byWords(left: LeftDocument): LeftDocument {
     const { before = '', changes } = start;
     return { ...start, words: changes?.flatMap((change) => wordsOf(change, before)) };
   }
-  function wordsOf(change: LeftChange, before: string): readonly LeftChange[] {
+  function wordsOf(change: TextChange, before: string): readonly TextChange[] {
     const old = before.slice(change.start, change.end);
     if (!old.trim() || !change.text.trim()) return [change];
     const differing = differences(old, change.text);
@@ -838,8 +862,8 @@ function byWords(left: LeftDocument): LeftDocument {
   return { ...left, fields };
 }
 
-function changeFrom(value: unknown): LeftChange {
-  const { start, end, text } = membersOf(value as Unread<LeftChange>);
+function changeFrom(value: unknown): TextChange {
+  const { start, end, text } = membersOf(value as Unread<TextChange>);
   return { start: Number(start) || 0, end: Number(end) || 0, text: textOf(text) };
 }
 
