@@ -2,7 +2,6 @@ import { errorMessage } from '#shared/coded-error.ts';
 import { createEpoch } from '#shared/epoch.ts';
 import { BLANK_URL, isWebUrl } from '#shared/tabs/addresses.ts';
 import { parseInternalTabUrl } from '#shared/tabs/internal-documents.ts';
-import type { TabState } from '#shared/tabs/pages.ts';
 import type { OpenPageOptions } from '#shared/tabs/requests.ts';
 import { plainHostname } from '#shared/web/web-url.ts';
 import type { PendingAddressEntry } from '../../../contracts/tabs/pages/browser-page-session.ts';
@@ -20,10 +19,10 @@ import {
 import { browserViewKey } from '../../../page/workspace/page-addresses.ts';
 import { feature } from '../../feature.ts';
 import type { PageParts } from '../../page-parts.ts';
+import { askWindowToOpen, hostRequest, openAtHost, openBehindTask, recordBrowserOpen } from './host-pages.ts';
 import { LAYOUT_MOTION_MS } from './layout.ts';
-import { abandonTaskRestores, enterBrowser, markOpening, rememberPage, surfaceFor } from './page-steps.ts';
+import { abandonTaskRestores, enterBrowser, markOpening, surfaceFor } from './page-steps.ts';
 
-const NO_BROWSER = 'The embedded browser is unavailable in this app build.';
 /** How long the browser takes to slide in. */
 const OPENING_MS = 260;
 
@@ -103,7 +102,7 @@ export function createPageOpening(page: PageParts): Omit<PageOpening, 'openNewBr
     const place = normalizeBrowserUrl((await options.knownPlace) || url);
     if (!tab.pageId)
       return page.browser.openNewBrowserTab({ url: place, incognito, disposition: 'background-tab' });
-    const request = hostRequest(place, title, { ...options, incognito });
+    const request = hostRequest(page, place, title, { ...options, incognito });
     return openUnseen(tab.pageId, place, { ...request, reuseExisting: true });
   }
 
@@ -112,7 +111,7 @@ export function createPageOpening(page: PageParts): Omit<PageOpening, 'openNewBr
    * empty.
    */
   async function openUnseen(id: string, url: string, request: OpenPageOptions): Promise<boolean> {
-    await openAtHost(url, { ...request, id });
+    await openAtHost(page, url, { ...request, id });
     await page.browser.refreshOpenBrowserPages();
     const { selectedTabId, pendingTabId } = workspace.snapshot();
     // Until a new tab is there, the one that was left for it is still selected.
@@ -134,6 +133,7 @@ export function createPageOpening(page: PageParts): Omit<PageOpening, 'openNewBr
     }
   }
 
+  /** Waits until the page may take the screen. When the user has gone on by then, it is opened where it belongs. */
   async function bringPage(address: string, title: string, options: BrowserOpenOptions, attachTo: string) {
     const writesElsewhere = watchFields();
     const isAskedAbout = attachTo !== '' && page.websiteQuestion.waitsForWebsite();
@@ -141,7 +141,7 @@ export function createPageOpening(page: PageParts): Omit<PageOpening, 'openNewBr
     const ownerId = options.taskOwnerId || (options.taskContext && task.snapshot().currentTaskId) || '';
     const { activeBrowserViewId: id } = browser.snapshot();
     const isTypedInTab = options.manualNavigation && options.reuseActivePage && !attachTo;
-    const typed = isTypedInTab && id ? { ...hostRequest(address, title, options), id } : undefined;
+    const typed = isTypedInTab && id ? { ...hostRequest(page, address, title, options), id } : undefined;
     // On Home there is no tab yet, and the address gets one.
     const isTypedOnHome = isTypedInTab && !id && !ownerId;
     const transition = await page.browserSurface.begin(surfaceFor(ownerId, address)).catch(() => null);
@@ -153,28 +153,31 @@ export function createPageOpening(page: PageParts): Omit<PageOpening, 'openNewBr
       const isLeft = wasBehind || isBehind();
       if (typed && isLeft) return openUnseen(typed.id, url, { ...typed, url, key: browserViewKey(url) });
       const { taskOwnerId, isOwedTab, incognito, spaceId } = options;
-      if (taskOwnerId) return openBehindTask(taskOwnerId, url, title);
+      if (taskOwnerId) return openBehindTask(page, taskOwnerId, url, title);
       if (!isOwedTab && !isLeft) return false;
-      return page.browser.openNewBrowserTab({
-        url,
-        title,
-        incognito,
-        spaceId,
-        disposition: 'background-tab',
-      });
+      const disposition = 'background-tab';
+      return page.browser.openNewBrowserTab({ url, title, incognito, spaceId, disposition });
     }
+    return putOnScreen({ url, title, options, transition, ownerId, takesKeyboard }, attachTo);
+  }
+
+  /** Opens a page whose turn has come, and tells the user when it fails. `attachTo` is a task that gets the page. */
+  async function putOnScreen(
+    { ownerId, ...asked }: Omit<Open, 'taskContext' | 'taskOwnerId'> & { readonly ownerId: string },
+    attachTo: string,
+  ): Promise<boolean> {
+    const { url, title, options, transition } = asked;
     const isCurrent = () => page.browserPresentation.isCurrent(transition.epoch);
     const endMarks = markNavigation(url, transition);
     const leftPageId = browser.snapshot().activeBrowserViewId;
     const taskContext = enterBrowser(page, options);
     const taskOwnerId = taskContext ? ownerId : '';
-    const open = { url, title, options, transition, taskContext, taskOwnerId, takesKeyboard };
     const incognito = options.incognito === true;
-    const endOpening = markOpening(page, { url, title, incognito, taskOwnerId: open.taskOwnerId });
+    const endOpening = markOpening(page, { url, title, incognito, taskOwnerId });
 
     let shown: CommittedPage | null = null;
     try {
-      shown = await showPage(open, leftPageId);
+      shown = await showPage({ ...asked, taskContext, taskOwnerId }, leftPageId);
     } catch (failure) {
       await page.browserSurface.cancel(transition);
       if (isCurrent()) {
@@ -233,7 +236,7 @@ export function createPageOpening(page: PageParts): Omit<PageOpening, 'openNewBr
     const { assistant, browserSurface: surface } = page;
     const title = open.title || browserDisplayDomain(url);
     const chosenPageChat = assistant.watchPageChatChoice();
-    const request = hostRequest(url, title, { ...options, taskContext, taskOwnerId });
+    const request = hostRequest(page, url, title, { ...options, taskContext, taskOwnerId });
     if (!taskContext) {
       assistant.detachWorkspaceTaskForBrowserSwitch(leftPageId, request.id ?? null, options);
       assistant.activateBrowserAssistantThread(request.id ?? null, { url });
@@ -243,7 +246,7 @@ export function createPageOpening(page: PageParts): Omit<PageOpening, 'openNewBr
     page.browser.showBrowserNavigationProgress(url, title);
 
     const presentationTabId = taskOwnerId && tabs.url(taskOwnerId);
-    const opened = await openAtHost(url, {
+    const opened = await openAtHost(page, url, {
       ...request,
       presentationToken: transition.token,
       presentationTabId,
@@ -288,61 +291,6 @@ export function createPageOpening(page: PageParts): Omit<PageOpening, 'openNewBr
     page.assistant.setBrowserComposerOpen(true, { focus: false, surfaceSyncDuration });
   }
 
-  /** Which page the host is to take for an address, and whose it is then. */
-  function hostRequest(url: string, title: string, options: BrowserOpenOptions): OpenPageOptions {
-    const {
-      incognito = false,
-      taskContext,
-      universalApp,
-      savedAppLaunch,
-      savedAppId,
-      savedAppAccountId,
-    } = options;
-    const key = browserViewKey(url);
-    const mayReuse = options.reuseExisting !== false;
-    const activeId =
-      (mayReuse && options.reuseActivePage && browser.snapshot().activeBrowserViewId) || undefined;
-    const mayFind = mayReuse && !options.reuseActivePage && !incognito;
-    // An app is opened wherever it stands. An address is not open just because its site is.
-    const isApp = !options.reuseExactUrl && (options.preserveExistingPage ?? savedAppLaunch) === true;
-    const bySite = mayFind && isApp && !taskContext;
-    const byAddress = mayFind && !bySite && (options.reuseExactUrl === true || !taskContext);
-    const cachedId = browser.listedPage(browser.resources.browserViewCache.get(key))?.id;
-
-    const spaceId = options.spaceId === undefined ? workspace.snapshot().activeSpaceId : options.spaceId;
-    const retention = taskContext ? 'task' : page.sidebar.backgroundRetentionFor(url);
-    return {
-      id: bySite ? cachedId : activeId,
-      key,
-      url,
-      title,
-      reuseExisting: activeId !== undefined || bySite || byAddress,
-      reuseExactUrl: byAddress,
-      preserveExistingPage: bySite || byAddress,
-      refreshExistingPage: byAddress && options.refreshExistingPage === true,
-      incognito,
-      spaceId: universalApp ? null : spaceId,
-      launchContextSpaceId: universalApp ? (options.launchContextSpaceId ?? null) : spaceId,
-      backgroundRetention: options.backgroundRetention ?? retention,
-      // A task that is yet to begin must not take the page of another.
-      taskOwnerId: options.taskOwnerId || (taskContext && byAddress ? null : undefined),
-      savedAppLaunch,
-      savedAppId,
-      savedAppAccountId,
-      schemeIsGuessed: options.schemeIsGuessed,
-    };
-  }
-
-  async function openAtHost(url: string, request: OpenPageOptions): Promise<TabState> {
-    const open = window.orvanBrowser?.open;
-    if (!open) throw new Error(NO_BROWSER);
-    const resumeOverlay = !page.browser.hasBrowserBlockingOverlay();
-    const bounds = page.browser.browserContentBounds();
-    const opened = await open({ ...request, activate: false, resumeOverlay, bounds });
-    rememberPage(page, opened, url);
-    return opened;
-  }
-
   async function openShortcutUrl(address: string, given: BrowserOpenOptions = {}): Promise<boolean> {
     const url = /^(?:https?|file):\/\//i.test(address.trim()) ? directBrowserUrl(address) : '';
     const parsed = URL.parse(url);
@@ -350,26 +298,10 @@ export function createPageOpening(page: PageParts): Omit<PageOpening, 'openNewBr
     const options = { taskContext: false, ...given };
     const { taskOwnerId, isUnseen } = options;
     if (taskOwnerId && (isUnseen || taskOwnerId !== task.snapshot().currentTaskId))
-      return openBehindTask(taskOwnerId, url, parsed.hostname);
+      return openBehindTask(page, taskOwnerId, url, parsed.hostname);
     if (!(await openInAppBrowser(url, plainHostname(parsed), options))) return false;
     const isInstant = options.instantTabSwitch === true;
     page.browser.scheduleBrowserSurfaceSync(isInstant ? 0 : LAYOUT_MOTION_MS, { replaceDeadline: isInstant });
-    return true;
-  }
-
-  /** Opens a page of a task that the user has left, where nobody sees it. */
-  async function openBehindTask(taskId: string, url: string, title: string): Promise<boolean> {
-    const tab = tabs.get(taskId);
-    const { open, closePage } = window.orvanBrowser ?? {};
-    if (!tab || !open) return false;
-    const { nativeId: id, incognito, spaceId } = tab;
-    const belonging = { taskOwnerId: taskId, incognito, spaceId, backgroundRetention: 'task' } as const;
-    const opened = await open({ id, url, title, reuseExisting: false, activate: false, ...belonging });
-    if (!tabs.bindBrowserContext(taskId, opened.id, url)) {
-      await closePage?.(opened.id).catch(() => null);
-      return false;
-    }
-    await page.browser.refreshOpenBrowserPages();
     return true;
   }
 
@@ -424,21 +356,4 @@ async function closeInAppBrowser(page: PageParts, options: BrowserCloseOptions):
   page.browser.renderOpenBrowserPages();
   page.assistant.updateAssistantDockVisibility();
   return true;
-}
-
-/** Has the window open an address, for an internal document has no tabs of its own. */
-async function askWindowToOpen(url: string, title: string, given: BrowserOpenOptions): Promise<boolean> {
-  if (!isWebUrl(url)) return false;
-  const options = {
-    reuseExactUrl: given.reuseExactUrl === true,
-    refreshExistingPage: given.refreshExistingPage === true,
-  };
-  const request = { type: 'open-url', url, title: title || 'Browser', options } as const;
-  const answer = await window.orvanBrowser?.internalAction?.(request).catch(() => null);
-  return answer?.ok === true;
-}
-
-async function recordBrowserOpen(): Promise<void> {
-  const request = { method: 'POST', headers: { 'content-type': 'application/json' }, body: {} } as const;
-  await window.OrvanApi.request('/api/usage/browser-open', request).catch(() => null);
 }
