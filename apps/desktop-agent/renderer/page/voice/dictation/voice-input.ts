@@ -3,11 +3,8 @@ import { errorCode, errorMessage } from '#shared/coded-error.ts';
 import { NO_SPEECH, NO_TRANSCRIPTION_MODEL } from '#shared/voice/contract.ts';
 import type { SilenceDetector, Transcription, TurnRecorder } from '../../../contracts/voice/voice-capture.ts';
 import type {
-  CaptureOptions,
   ChangeDraft,
   DictatedField,
-  DictationEvents,
-  SpokenOptions,
   VoiceInput,
   VoiceInputSources,
 } from '../../../contracts/voice/voice-input.ts';
@@ -15,11 +12,12 @@ import { changeControl, textFieldOf } from './controls.ts';
 import { closeMicrophone, duckMusic, openMicrophone } from './microphone.ts';
 import { announce, createPairPresentation, type Pair } from './presentation.ts';
 import { canRecognize, type RecognitionSession, recognizeSpeech } from './recognition.ts';
+import { createSilentCapture, type RecordingOptions } from './silent-capture.ts';
 
 /** One recording on its way into its field. */
 interface Capture {
   pair: Pair;
-  readonly options: SpokenOptions & Pick<CaptureOptions, 'onLevel' | 'onInterrupted' | 'traceId'>;
+  readonly options: RecordingOptions;
   /** What the field stood for when this began. */
   readonly owner: string;
   /** The composer that keeps the words once the field stands for something else: its own, mostly. */
@@ -77,7 +75,9 @@ export function createVoiceInputController(sources: VoiceInputSources): VoiceInp
   let current: Capture | undefined;
   /** Its recording could not be written down, and is kept until the next one. */
   let unwritten: Capture | undefined;
-  let silentField: HTMLTextAreaElement | undefined;
+  const silent = createSilentCapture(toggle, (field) => {
+    if (current?.pair.field === field) abandon(current);
+  });
 
   function pairOf(button: HTMLElement, field: DictatedField): Pair {
     const known = pairs.get(field);
@@ -85,7 +85,7 @@ export function createVoiceInputController(sources: VoiceInputSources): VoiceInp
     const pair: Pair = {
       button,
       field,
-      isSilent: field === silentField,
+      isSilent: silent.isSilent(field),
       voiceLabel: button.getAttribute('aria-label') || 'Speak',
       voicePlaceholder: field.placeholder,
     };
@@ -127,7 +127,7 @@ export function createVoiceInputController(sources: VoiceInputSources): VoiceInp
   async function toggle(
     button: HTMLElement,
     field: DictatedField,
-    options: Capture['options'] = {},
+    options: RecordingOptions = {},
   ): Promise<void> {
     const isOwnButton = current?.pair.button === button;
     if (current?.isTranscribing && isOwnButton) return lose(current);
@@ -423,43 +423,6 @@ export function createVoiceInputController(sources: VoiceInputSources): VoiceInp
     else if (isOneOf(recorder?.state, ['recording', 'paused'])) recorder?.stop();
   }
 
-  function capture(options: CaptureOptions): () => void {
-    silentField ??= createSilentField();
-    const field = silentField;
-    const listeners = new AbortController();
-    const { signal } = listeners;
-    field.value = '';
-    const settle = <Name extends 'voice-transcript-ready' | 'voice-capture-error'>(
-      name: Name,
-      tell: (detail: DictationEvents[Name]['detail']) => void,
-    ) =>
-      field.addEventListener(
-        name,
-        (event) => {
-          listeners.abort();
-          tell((event as DictationEvents[Name]).detail);
-        },
-        { signal },
-      );
-    settle('voice-transcript-ready', ({ text }) => options.onTranscript(text));
-    settle('voice-capture-error', ({ message, lacksMicrophone }) =>
-      options.onError(message, lacksMicrophone),
-    );
-    field.addEventListener('voice-transcribing', () => options.onState?.('transcribing'), { signal });
-    options.onState?.('listening');
-    const onInterrupted = () => {
-      if (signal.aborted) return;
-      listeners.abort();
-      options.onInterrupted?.();
-    };
-    void toggle(field.form!, field, { noSpeechTimeoutMs: 0, ...options, onInterrupted });
-    return () => {
-      if (signal.aborted) return;
-      listeners.abort();
-      if (current?.pair.field === field) abandon(current);
-    };
-  }
-
   return Object.freeze<VoiceInput>({
     toggle,
     stop({ discard = false } = {}) {
@@ -478,7 +441,7 @@ export function createVoiceInputController(sources: VoiceInputSources): VoiceInp
       unwritten.tellFailure?.();
       return true;
     },
-    capture,
+    capture: silent.capture,
     clearNotices: () => show.clearNotice(),
     isBusyFor: (field) => field !== null && show.isBusy(field.closest('form')),
     isActive: () => current !== undefined,
@@ -489,17 +452,4 @@ export function createVoiceInputController(sources: VoiceInputSources): VoiceInp
 /** A text with the spoken words behind it. */
 function withWords(before: string, words: string): string {
   return before + (/\S$/.test(before) ? ' ' : '') + words.trim();
-}
-
-/** A field that nobody sees or reaches, for speech that belongs to none. */
-function createSilentField(): HTMLTextAreaElement {
-  const form = document.createElement('form');
-  const field = document.createElement('textarea');
-  form.className = 'auto-browse-capture-form visually-hidden';
-  form.ariaHidden = 'true';
-  form.inert = true;
-  field.tabIndex = -1;
-  form.append(field);
-  document.body.append(form);
-  return field;
 }
