@@ -1,7 +1,6 @@
 import { parseJson } from '#shared/parse-json.ts';
 import { typedText } from '#shared/tasks/asked-text.ts';
 import {
-  FILES_ONLY_MESSAGE,
   filesOf,
   isBesidePage,
   isInTask,
@@ -19,6 +18,7 @@ import type { ChatAttachment, WithAttachments } from '../../contracts/tasks/comp
 import type { ChangeDraft } from '../../contracts/voice/voice-input.ts';
 import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
+import { createHomeDraft, HOME } from './home-draft.ts';
 import { createTaskDrafts, joined } from './task-drafts.ts';
 import { createUnsentFiles } from './unsent-files.ts';
 
@@ -57,16 +57,6 @@ export interface UnsentText {
   takeLeft(options?: { readonly areTasksDeleted: boolean }): void;
 }
 
-interface Launch {
-  readonly question: string;
-  readonly unsent: WithAttachments<TextInTasks>;
-  readonly isPrivate: boolean;
-}
-
-/** All of Home's pages write the same next task. */
-const HOME = '';
-const ACCENT = /^[\p{Sk}~]$/u;
-
 /**
  * The drafts: each task and Home keep their own unsent text, files and privacy, while others use the same composer.
  *
@@ -78,42 +68,29 @@ const ACCENT = /^[\p{Sk}~]$/u;
 export function createUnsentText(page: PageParts): UnsentText {
   const { task, tabs, workspace, privacy } = page.stores;
   const drafts = createTaskDrafts(page, keep);
+  const home = createHomeDraft(page, keep);
   const starter = window.OrvanRenderer.surfaceState('taskStarter');
   const composer = window.OrvanRenderer.surfaceState('taskComposer');
   const todoQueue = window.OrvanRenderer.surfaceState('task-queue');
   const attachments = feature('chatAttachments');
   const todos = feature('todos');
   const { askSession } = page;
-  let leftOnHome = '';
   /** By the id of the task. */
   const onTheWay = new Map<string, WithAttachments<Unsent>>();
   /** Sent to a task, which first learns whether another window asks it something. */
   const leaving = new Set<WithAttachments<TextInTasks>>();
-  /** Messages that were sent from Home, and are not yet a task. */
-  const launching: Launch[] = [];
   /** The task or page whose files and privacy the composers show, or Home. */
   let shown = HOME;
-  /** Whether Home's text is private, while something else is on screen. */
-  let isHomePrivate = false;
-  const withoutAccent = followAccents(page);
   const files = createUnsentFiles();
   let begunTaskId = '';
   let takingBack: Promise<unknown> = Promise.resolve();
   /** The texts as the host has them. */
   let kept = window.name;
 
-  const homeText = () => starter.get('start-command').value ?? '';
-
   function keep(): void {
-    const isHomeLeftOut = isHomePrivate || privacy.isDraft();
-    const home = { taskId: null, text: homeText(), attachments: attachments.files(HOME) };
-    const left = { taskId: null, text: leftOnHome };
-    const launched = launching.filter(({ isPrivate }) => !isPrivate).map(({ unsent }) => unsent);
     const todo = { isTodo: true, text: todoQueue.get('todo-input').value ?? '' } as const;
     const written = [
-      left,
-      ...launched,
-      ...(isHomeLeftOut ? [] : [home]),
+      ...home.unsent(),
       ...onTheWay.values(),
       ...leaving,
       ...ofTasks(),
@@ -134,7 +111,7 @@ export function createUnsentText(page: PageParts): UnsentText {
   function takeBack(texts: readonly Unsent[]): void {
     const isUnsent = (unsent: Unsent) => !sentTurnOf(unsent) && !(isTodo(unsent) && unsent.addedAt);
     if (texts.every((unsent) => filesOf(unsent).length === 0 && isUnsent(unsent))) putBack(texts);
-    else takingBack = files.fetchAll(texts, hasArrived).then(putBack).then(putBackOnHome).catch(reportError);
+    else takingBack = files.fetchAll(texts, hasArrived).then(putBack).then(home.putBack).catch(reportError);
   }
 
   /**
@@ -176,15 +153,13 @@ export function createUnsentText(page: PageParts): UnsentText {
     const attached = attachments.files(taskId);
     attachments.forget(taskId);
     attachments.putBack(attached, HOME);
-    leftOnHome = joined(leftOnHome, homeText(), text);
-    starter.patch('start-command', { value: '' });
-    putBackOnHome();
+    home.addBehind(text);
     keep();
   }
 
   function putBackInTasks({ taskId, text, attachments: attached = [] }: WithAttachments<TextInTasks>): void {
     if (taskId) drafts.change(taskId, (later) => joined(text, later));
-    else leftOnHome = joined(text, leftOnHome);
+    else home.addBefore(text);
     attachments.putBack(attached, taskId ?? HOME);
   }
 
@@ -203,8 +178,8 @@ export function createUnsentText(page: PageParts): UnsentText {
       const taskId = questions.length > 1 ? id : null;
       const { text, names } = typedText(questions.at(-1)?.text ?? '');
       const unsent = withFilesNamed(text, names);
-      const isLaunch = ({ question }: Launch) => page.turns.redactSensitiveMessage(question) === text;
-      const launch = taskId ? undefined : takeLaunch(isLaunch);
+      const isAsked = (question: string) => page.turns.redactSensitiveMessage(question) === text;
+      const launch = taskId ? undefined : home.takeLaunch(({ question }) => isAsked(question));
       const beside = askSession.besideItsPage({ id, lastTurnId }, unsent);
       const asked = launch?.unsent ?? beside ?? { taskId, text: unsent };
       onTheWay.set(id, { ...asked, ...(lastTurnId && { sentAs: { taskId: id, turnId: lastTurnId } }) });
@@ -234,40 +209,15 @@ export function createUnsentText(page: PageParts): UnsentText {
     };
   }
 
-  function leavingHome(text: string, attached: readonly ChatAttachment[]): (result: unknown) => void {
-    const launch = {
-      question: text || FILES_ONLY_MESSAGE,
-      unsent: { taskId: null, text, attachments: attached },
-      isPrivate: privacy.isDraft(),
-    };
-    launching.push(launch);
-    return (result) => {
-      if (!takeLaunch((one) => one === launch)) return;
-      if (!result) {
-        leftOnHome = joined(leftOnHome, text);
-        attachments.putBack(attached, HOME);
-      }
-      putBackOnHome();
-      keep();
-    };
-  }
-
   function moveFromHome(taskId: string): void {
-    const text = homeText();
-    if (!text && !attachments.hasAttachments(HOME)) return;
-    starter.patch('start-command', { value: '' });
+    if (home.isEmpty()) return;
+    const typed = home.takeText();
     // The task comes on screen only after this.
     shown = taskId;
     attachments.showConversation(taskId);
     attachments.handOver(HOME, taskId);
-    drafts.change(taskId, (before) => joined(before, withoutAccent(text)));
-    page.taskView.resizeHomeComposer();
-    page.home.syncHomeComposerIntent();
-  }
-
-  function takeLaunch(isMeant: (launch: Launch) => boolean): Launch | undefined {
-    const place = launching.findIndex(isMeant);
-    return place < 0 ? undefined : launching.splice(place, 1)[0];
+    drafts.change(taskId, (before) => joined(before, typed));
+    home.redraw();
   }
 
   /** What waits in tasks, in their composers and behind their turns. */
@@ -297,34 +247,16 @@ export function createUnsentText(page: PageParts): UnsentText {
   function showDraft(): void {
     const next = draftOnScreen();
     if (next === shown) return;
-    if (shown === HOME) {
-      // What is on its way out of Home takes the privacy along, unless more has been written there.
-      const isLeaving = launching.some(({ isPrivate }) => isPrivate);
-      const isWritten = homeText() !== '' || attachments.hasAttachments();
-      isHomePrivate = privacy.isDraft() && (isWritten || !isLeaving);
-      privacy.setDraft(false);
-    }
+    if (shown === HOME) home.hide();
     shown = next;
     attachments.showConversation(next);
-    if (next !== HOME) return;
-    if (isHomePrivate) privacy.setDraft(true);
-    isHomePrivate = false;
+    if (next === HOME) home.show();
   }
 
   function draftOnScreen(): string {
     const { selectedTabDocumentKind: kind, selectedTabId } = workspace.snapshot();
     if (page.browser.selectedTaskOwnsSurface()) return task.snapshot().currentTaskId ?? HOME;
     return kind === 'web' || kind === 'internal' ? selectedTabId : HOME;
-  }
-
-  function putBackOnHome(): void {
-    if (!leftOnHome) return;
-    // Whoever has begun to write again goes on at the end.
-    const value = joined(leftOnHome, homeText());
-    leftOnHome = '';
-    starter.patch('start-command', { value });
-    page.taskView.resizeHomeComposer();
-    page.home.syncHomeComposerIntent();
   }
 
   for (const end of [
@@ -351,7 +283,7 @@ export function createUnsentText(page: PageParts): UnsentText {
       ?.takeUnsentTexts?.()
       .then(({ texts }) => {
         takeBack(unsentTextsFrom(texts).filter((unsent) => !areTasksDeleted || !isInTask(unsent)));
-        putBackOnHome();
+        home.putBack();
       })
       .catch(reportError);
   }
@@ -365,27 +297,13 @@ export function createUnsentText(page: PageParts): UnsentText {
     keep,
     sending,
     leavingTask,
-    leavingHome,
+    leavingHome: home.launch,
     moveFromHome,
     isLeftIn,
     isUnheardOf,
     taskBegun: () => takingBack.then(() => begunTaskId),
     draftOfTask: drafts.onScreen,
-    putBackOnHome,
+    putBackOnHome: home.putBack,
     takeLeft,
   });
-}
-
-/**
- * Gives what takes an accent off a text that Home's field shows until its letter is pressed. The engine brings the letter
- * to where one goes on typing.
- */
-function followAccents({ stores, lifetime }: PageParts): (text: string) => string {
-  let accent = '';
-  const { startInput } = stores.view;
-  if (startInput) {
-    lifetime.listen(startInput, 'compositionupdate', ({ data }) => (accent = ACCENT.test(data) ? data : ''));
-    lifetime.listen(startInput, 'compositionend', () => (accent = ''));
-  }
-  return (text) => (accent && text.endsWith(accent) ? text.slice(0, -accent.length) : text);
 }
