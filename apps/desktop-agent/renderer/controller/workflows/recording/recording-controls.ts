@@ -3,7 +3,6 @@ import { errorCode, errorMessage, failureFacts } from '#shared/coded-error.ts';
 import { BLANK_URL } from '#shared/tabs/addresses.ts';
 import type { PageListEntry } from '#shared/tabs/pages.ts';
 import type { WorkflowRecording } from '#shared/workflows/recording.ts';
-import type { DialogOwner } from '../../../contracts/core/orvan-dialog.ts';
 import type { TaskOutput } from '../../../contracts/tasks/conversation/task-output.ts';
 import type { TeachingOperations } from '../../../contracts/workflows/operations.ts';
 import { brandText } from '../../../page/utilities/brand-text.ts';
@@ -47,7 +46,7 @@ interface Operation {
 }
 
 export function createRecordingControls(page: PageParts): TeachingOperations {
-  const { browser, workspace, tabs } = page.stores;
+  const { browser, tabs } = page.stores;
   const status = () => feature('browserExecutionStatus');
   let isAvailable = false;
   let phase: RecordingPhase = IDLE;
@@ -83,16 +82,9 @@ export function createRecordingControls(page: PageParts): TeachingOperations {
     page.browser.updateBrowserToolbarActions({ taskContext, recordingContext: phase.name !== 'idle' });
   }
 
-  function shownPage() {
-    return {
-      browserViewId: browser.snapshot().activeBrowserViewId ?? '',
-      tabId: workspace.snapshot().selectedTabId ?? '',
-    };
-  }
-
   /** The task that has the page, or else the page: a test may have brought another one beside the task. */
   const placeOf = (viewId: string) => tabs.ownerOfNative(viewId) || viewId;
-  const isOnOwnPage = () => phase.name !== 'pending' || phase.place === placeOf(shownPage().browserViewId);
+  const isOnOwnPage = () => phase.name !== 'pending' || phase.place === placeOf(shownPageId(page));
 
   /**
    * Whether another recording can begin. An automation whose test waits for the user in another tab is saved,
@@ -108,7 +100,7 @@ export function createRecordingControls(page: PageParts): TeachingOperations {
     const isOffered = isAvailable && directBrowseMode && isOnOwnPage();
     const place = page.browser.taskOwnsBrowserDocument() ? 'task' : 'ask';
     const isBusy = underWay !== null;
-    const isElsewhere = phase.name === 'recording' && !isRecorded(phase.pageId);
+    const isElsewhere = phase.name === 'recording' && !isRecorded(page, phase.pageId);
     if (phase.name === 'recording') {
       const [title, detail] = isElsewhere ? ELSEWHERE : RECORDING;
       status().setRecordingText(title, detail);
@@ -158,8 +150,8 @@ export function createRecordingControls(page: PageParts): TeachingOperations {
     underWay = own;
     renderCard();
     if (phase.name === 'teaching') await handPageToTask();
-    if (phase.name === 'recording') await returnToRecorded(phase);
-    const owner = tabs.ownerOfNative(shownPage().browserViewId);
+    if (phase.name === 'recording') await returnToRecorded(page, phase);
+    const owner = tabs.ownerOfNative(shownPageId(page));
     const operation = {
       signal: own.signal,
       output: owner ? page.taskLifecycle.captureTaskOutput(owner) : null,
@@ -168,7 +160,7 @@ export function createRecordingControls(page: PageParts): TeachingOperations {
       own.signal.throwIfAborted();
       if (phase.name === 'teaching') await start(operation);
       else if (phase.name === 'recording') await stop(operation);
-      else await saveAndTest(phase, shownPage(), operation);
+      else await saveAndTest(phase, shownPageId(page), operation);
     } catch (error) {
       if (!own.signal.aborted) report(error, operation);
     } finally {
@@ -179,36 +171,14 @@ export function createRecordingControls(page: PageParts): TeachingOperations {
 
   /** Gives the page to a task, in whose conversation the recording's result is told. */
   async function handPageToTask(): Promise<void> {
-    const { browserViewId } = shownPage();
-    if (tabs.ownerOfNative(browserViewId)) return;
+    const pageId = shownPageId(page);
+    if (tabs.ownerOfNative(pageId)) return;
     isHandingOver = true;
     // What was written beside the page waits in its own conversation, as after "New chat".
     if (page.askSession.thread().task?.status !== 'working')
-      page.askSession.restoreBrowserAssistantThread(browserViewId, { fresh: true });
+      page.askSession.restoreBrowserAssistantThread(pageId, { fresh: true });
     await page.pageChat.startWebsiteThread().catch(reportError);
     isHandingOver = false;
-  }
-
-  /** Whether the page on screen is the recorded one, or one that it has opened. */
-  function isRecorded(pageId: string): boolean {
-    const seen = new Set<string>();
-    let id = shownPage().browserViewId;
-    while (id && id !== pageId && !seen.has(id)) {
-      seen.add(id);
-      id = browser.listedPage(id)?.openerId ?? '';
-    }
-    return id === pageId;
-  }
-
-  /**
-   * Goes back to the recorded page for the test, which works in the one on screen. In another than the
-   * recorded one it would take away what stands there.
-   */
-  async function returnToRecorded({ pageId, startUrl }: RecordingUnderWay): Promise<void> {
-    if (isRecorded(pageId)) return;
-    if (browser.listedPage(pageId)) await page.browser.openExistingBrowserPage(pageId);
-    // It was closed meanwhile.
-    else await page.browser.openNewBrowserTab({ url: startUrl });
   }
 
   async function start({ signal }: Operation): Promise<void> {
@@ -217,7 +187,7 @@ export function createRecordingControls(page: PageParts): TeachingOperations {
       throw new Error(brandText('Automation recording is available in the {{BRAND_NAME}} desktop app.'));
     signal.throwIfAborted();
     const { startUrl, isFilledIn } = started;
-    const pageId = shownPage().browserViewId;
+    const pageId = shownPageId(page);
     const recording = { name: 'recording', pageId, startUrl, isFilledIn } as const;
     enter(recording, ...RECORDING);
     page.browser.setBrowserPanelTitle('Recording automation — demonstrate the steps');
@@ -225,7 +195,7 @@ export function createRecordingControls(page: PageParts): TeachingOperations {
 
   async function stop(operation: Operation): Promise<void> {
     const { signal } = operation;
-    const owner = shownPage();
+    const pageId = shownPageId(page);
     const recording = (await window.orvanBrowser?.stopWorkflowRecording?.())?.recording;
     signal.throwIfAborted();
     const actionCount = recording ? countActions(recording) : 0;
@@ -233,7 +203,7 @@ export function createRecordingControls(page: PageParts): TeachingOperations {
       const advice = 'Try again and perform at least one action before stopping.';
       return enter({ name: 'teaching', wasEmpty: true }, 'No actions captured', advice);
     }
-    const place = placeOf(owner.browserViewId);
+    const place = placeOf(pageId);
     const pending: PendingRecording = { name: 'pending', recording, actionCount, place };
     enter(
       pending,
@@ -241,16 +211,13 @@ export function createRecordingControls(page: PageParts): TeachingOperations {
       `${counted(actionCount, 'step')}. Choose Save & test to replay them now.`,
     );
     await validateRecording({ recording }, signal, 'This recording could not be saved.');
-    await saveAndTest(pending, owner, operation);
+    await saveAndTest(pending, pageId, operation);
   }
 
-  async function saveAndTest(
-    pending: PendingRecording,
-    owner: DialogOwner,
-    operation: Operation,
-  ): Promise<void> {
+  async function saveAndTest(pending: PendingRecording, pageId: string, operation: Operation): Promise<void> {
     reveal();
     feature('workflowRecordingFeature').takeKeyboard();
+    const owner = { browserViewId: pageId };
     const replay = await saveAndTestPendingRecording(page, pending, owner, operation.signal, renderCard);
     operation.signal.throwIfAborted();
     if (!replay) return;
@@ -361,6 +328,30 @@ export function createRecordingControls(page: PageParts): TeachingOperations {
       requestAnimationFrame(() => page.stores.view.browserAddress?.focus());
     },
   };
+}
+
+const shownPageId = ({ stores }: PageParts) => stores.browser.snapshot().activeBrowserViewId ?? '';
+
+/** Whether the page on screen is the recorded one, or one that it has opened. */
+function isRecorded(page: PageParts, pageId: string): boolean {
+  const seen = new Set<string>();
+  let id = shownPageId(page);
+  while (id && id !== pageId && !seen.has(id)) {
+    seen.add(id);
+    id = page.stores.browser.listedPage(id)?.openerId ?? '';
+  }
+  return id === pageId;
+}
+
+/**
+ * Goes back to the recorded page for the test, which works in the one on screen. In another than the recorded one it
+ * would take away what stands there.
+ */
+async function returnToRecorded(page: PageParts, { pageId, startUrl }: RecordingUnderWay): Promise<void> {
+  if (isRecorded(page, pageId)) return;
+  if (page.stores.browser.listedPage(pageId)) await page.browser.openExistingBrowserPage(pageId);
+  // It was closed meanwhile.
+  else await page.browser.openNewBrowserTab({ url: startUrl });
 }
 
 /** Opening the page on which the recording began is no action. */
