@@ -103,6 +103,8 @@ export function createVaultController(api: PasswordVaultApi) {
   const { patch, snapshot } = store;
   const secrets = createSecretsInView(store);
 
+  // Asking the host
+
   const tell = (text: string, isError = false) => patch({ status: { text, isError } });
 
   async function call<Action extends VaultAction>(
@@ -149,6 +151,8 @@ export function createVaultController(api: PasswordVaultApi) {
     if (!snapshot().status.isError) tell(text);
   }
 
+  // Finding an account
+
   function showView(view: VaultView): void {
     if (snapshot().pending) return;
     secrets.turnAway();
@@ -176,6 +180,8 @@ export function createVaultController(api: PasswordVaultApi) {
     patch({ chosen });
   }
 
+  // The secrets of the selected account
+
   async function toggleReveal(): Promise<void> {
     const { selected, revealed } = snapshot();
     if (!selected) return;
@@ -192,6 +198,8 @@ export function createVaultController(api: PasswordVaultApi) {
     const name = field === 'username' ? 'Username' : 'Password';
     tell(`${name} copied. Clipboard clears after 30 seconds unless changed.`);
   }
+
+  // Adding and changing accounts
 
   function openEditor(mode: EditorMode): void {
     clearEditor();
@@ -256,6 +264,8 @@ export function createVaultController(api: PasswordVaultApi) {
     select(account);
   }
 
+  // Deleting accounts
+
   async function deleteSelected(): Promise<void> {
     const { selected } = snapshot();
     secrets.hide();
@@ -275,6 +285,8 @@ export function createVaultController(api: PasswordVaultApi) {
     );
   }
 
+  // Reused passwords
+
   async function checkReuse(): Promise<void> {
     secrets.hide();
     const answer = await call('checkup');
@@ -287,6 +299,8 @@ export function createVaultController(api: PasswordVaultApi) {
     if (found) show(found);
     else tell('This account has changed. Check for reuse again.', true);
   }
+
+  // Settings and import
 
   async function allowSaving({ origin }: ExcludedWebsite): Promise<void> {
     if ((await call('allow', { origin })).ok) await reload('Password saving is allowed for this website.');
@@ -312,6 +326,8 @@ export function createVaultController(api: PasswordVaultApi) {
     await reload('');
     patch({ importSummary: importSummary(answer) });
   }
+
+  // The page
 
   /** Hides what is in view. To see it again, the person has to confirm it anew. */
   function lock(): void {

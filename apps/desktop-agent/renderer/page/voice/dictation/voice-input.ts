@@ -79,6 +79,8 @@ export function createVoiceInputController(sources: VoiceInputSources): VoiceInp
     if (current?.pair.field === field) abandon(current);
   });
 
+  // Fields and their buttons
+
   function pairOf(button: HTMLElement, field: DictatedField): Pair {
     const known = pairs.get(field);
     if (known?.button === button) return known;
@@ -123,6 +125,8 @@ export function createVoiceInputController(sources: VoiceInputSources): VoiceInp
     const isHere = field.isConnected && isLookedAt(capture);
     return current === capture && isHere && field.value === capture.value;
   }
+
+  // Listening
 
   async function toggle(
     button: HTMLElement,
@@ -239,6 +243,8 @@ export function createVoiceInputController(sources: VoiceInputSources): VoiceInp
     });
   }
 
+  // From the recording to the text
+
   async function transcribe(capture: Capture, recording: Blob, seconds: number): Promise<void> {
     const { pair, recorder, cancellation, draft, options } = capture;
     release(capture);
@@ -343,6 +349,8 @@ export function createVoiceInputController(sources: VoiceInputSources): VoiceInp
     const { activeElement: focused } = document;
     if (!isSilent && (focused === button || focused === document.body)) field.focus();
   }
+
+  // How a recording ends without its text
 
   function fail(
     capture: Capture,
