@@ -1,11 +1,19 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { maskMessage, maskSearch } from '#shared/secrets/typed-secrets.ts';
 
 import type { ApiRequest } from '../../../contracts/globals/api.ts';
+import type { ComposerAutocompleteSources } from '../../../contracts/tasks/composer/composer-autocomplete.ts';
 import { sendPageEvent } from '../../../page/utilities/page-events.ts';
 import { createComposerAutocomplete } from './autocomplete.ts';
 import { createAutocompleteList } from './autocomplete-list.tsx';
 
-function openComposer(id: string, groups: readonly object[]) {
+vi.mock('#shared/secrets/typed-secrets.ts', { spy: true });
+
+function openComposer(
+  id: string,
+  groups: readonly object[],
+  sources: Partial<ComposerAutocompleteSources> = {},
+) {
   const list = createAutocompleteList();
   const autocomplete = createComposerAutocomplete(
     {
@@ -16,6 +24,7 @@ function openComposer(id: string, groups: readonly object[]) {
       getHomeNavigationUrl: () => '',
       getHomeAddressSuggestions: async () => [],
       submitHomeInput: () => {},
+      ...sources,
     },
     list,
   );
@@ -23,6 +32,7 @@ function openComposer(id: string, groups: readonly object[]) {
   field.id = id;
   document.body.append(field);
   autocomplete.setupComposerAutocomplete(field);
+  field.addEventListener('keydown', autocomplete.handleComposerAutocompleteKeydown);
   field.focus();
   onTestFinished(() => field.remove());
   const type = (text: string) => {
@@ -59,4 +69,22 @@ test('an automation is offered as soon as it is saved, and while an agent borrow
   await vi.waitFor(() => expect(list.isOpen()).toBe(true));
   for (const type of ['blur', 'focus']) field.dispatchEvent(new FocusEvent(type));
   expect(list.isOpen()).toBe(true);
+});
+
+test('a long text on Home is searched for secrets when a website is to get it, and not with every letter', () => {
+  const getHomeAddressSuggestions = vi.fn(async () => []);
+  const { field, type } = openComposer('start-command', [], {
+    canSearchHomeInput: () => true,
+    getHomeAddressSuggestions,
+  });
+  const text = `${'A line of my diary.\n'.repeat(20)}My password is hunter2horse`;
+  for (const typed of [text, `${text}.`]) type(typed);
+  // Where sites are looked up, the text is searched, too.
+  for (const search of [maskMessage, maskSearch, getHomeAddressSuggestions])
+    expect(search).not.toHaveBeenCalled();
+
+  for (const key of ['ArrowDown', 'ArrowDown', 'Tab'])
+    field.dispatchEvent(new KeyboardEvent('keydown', { key }));
+  expect(field.value).toMatch(/^https:.*diary.*password%20is/);
+  expect(field.value).not.toContain('hunter2horse');
 });

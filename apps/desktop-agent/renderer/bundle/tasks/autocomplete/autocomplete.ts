@@ -135,13 +135,17 @@ export function createComposerAutocomplete(
       show(mine, [...homeIntents(field, sites), ...related]);
     }
     draw();
-    void sources.getHomeAddressSuggestions(field.value.trim()).then(
-      (found) => {
-        sites = found;
-        if (sites.length > 0) draw();
-      },
-      () => undefined,
-    );
+    const text = field.value.trim();
+    // A passage names no site. To look for one with every letter would hold up whoever types on.
+    if (text.length <= LONGEST_QUERY || sources.getHomeNavigationUrl(text)) {
+      void sources.getHomeAddressSuggestions(text).then(
+        (found) => {
+          sites = found;
+          if (sites.length > 0) draw();
+        },
+        () => undefined,
+      );
+    }
     void catalog.itemsFor(field).then((items) => {
       related = ranked(items, query, MOST_ROWS.related);
       if (related.length > 0) draw();
@@ -168,7 +172,7 @@ export function createComposerAutocomplete(
   /** The actions that fit what the composer holds. */
   function actionsFor(field: Field, pool: readonly AutocompleteItem[]): readonly AutocompleteItem[] {
     const { query } = typedIn(field);
-    return query.length > LONGEST_QUERY ? [] : ranked(pool, query, MOST_ROWS.askedFor);
+    return ranked(pool, query, MOST_ROWS.askedFor);
   }
 
   function show(mine: Session, rows: readonly AutocompleteItem[]): void {
@@ -300,8 +304,9 @@ function isLaunchable({ kind }: AutocompleteItem): boolean {
   return kind === 'agent' || kind === 'workflow';
 }
 
-/** The best fits: by score, then skills last, then the most recently used. */
+/** The best fits: by score, then skills last, then the most recently used. A passage fits none. */
 function ranked(items: readonly AutocompleteItem[], query: string, limit: number): AutocompleteItem[] {
+  if (query.length > LONGEST_QUERY) return [];
   return items
     .map((item) => {
       const { label, kind, searchText = '', recentAt = 0 } = item;

@@ -5,6 +5,9 @@ import { withoutCredentials } from '../../../page/utilities/typed-login.ts';
 import { chatGptQuestionUrl, webSearchUrl } from '../../../page/utilities/url-utils.ts';
 import { brandText } from '../../core/brand-text.ts';
 
+/** More than the widest row shows. */
+const MOST_SHOWN = 300;
+
 /** What the text on Home may mean, the likeliest first: that is what Enter does. */
 export function homeIntentChoices(
   text: string,
@@ -12,19 +15,34 @@ export function homeIntentChoices(
   suggestions: readonly WebsiteSuggestion[],
 ): AutocompleteItem[] {
   if (!text) return [];
-  const description = `“${withoutCredentials(text)}”`;
+  const description = `“${withoutCredentials(text).slice(0, MOST_SHOWN)}”`;
+  // Their addresses leave out the secrets in the text. To find those takes long in a long text, and these rows are drawn
+  // with every letter: it is read once one of them is chosen.
   const onTheWeb: AutocompleteItem[] = [
-    { kind: 'search', id: 'home-search', label: 'Search Google', description, value: webSearchUrl(text) },
     {
+      homeIntent: true,
+      kind: 'search',
+      id: 'home-search',
+      label: 'Search Google',
+      description,
+      get value() {
+        return webSearchUrl(text);
+      },
+    },
+    {
+      homeIntent: true,
       kind: 'url',
       id: 'home-chatgpt',
       icon: 'chat',
       label: 'Ask ChatGPT',
       description,
-      value: chatGptQuestionUrl(text),
+      get value() {
+        return chatGptQuestionUrl(text);
+      },
     },
   ];
   const ask: AutocompleteItem = {
+    homeIntent: true,
     kind: 'ask',
     id: 'home-ask',
     label: brandText('Ask {{BRAND_NAME}}'),
@@ -38,10 +56,7 @@ export function homeIntentChoices(
   const distinct = places.filter(
     (row, index) => places.findIndex((one) => keyOf(one) === keyOf(row)) === index,
   );
-  return (navigationUrl ? [...distinct, ask] : [ask, ...distinct]).map((row) => ({
-    ...row,
-    homeIntent: true,
-  }));
+  return navigationUrl ? [...distinct, ask] : [ask, ...distinct];
 }
 
 function directRow(address: string): AutocompleteItem[] {
@@ -49,7 +64,8 @@ function directRow(address: string): AutocompleteItem[] {
   if (!url) return [];
   const rest = url.pathname + url.search + url.hash;
   const label = `Open ${plainHostname(url)}`;
-  return [{ kind: 'url', id: 'home-direct', label, description: rest === '/' ? '' : rest, value: address }];
+  const description = rest === '/' ? '' : rest;
+  return [{ homeIntent: true, kind: 'url', id: 'home-direct', label, description, value: address }];
 }
 
 function siteRow({ url, title, detail = '', source, faviconUrl }: WebsiteSuggestion): AutocompleteItem[] {
@@ -57,7 +73,15 @@ function siteRow({ url, title, detail = '', source, faviconUrl }: WebsiteSuggest
   // A site that is only being typed isn't asked for its icon.
   const iconUrl = source === 'direct' ? undefined : faviconUrl;
   return [
-    { kind: 'url', id: `home-site:${url}`, label: title || url, description: detail, value: url, iconUrl },
+    {
+      homeIntent: true,
+      kind: 'url',
+      id: `home-site:${url}`,
+      label: title || url,
+      description: detail,
+      value: url,
+      iconUrl,
+    },
   ];
 }
 
