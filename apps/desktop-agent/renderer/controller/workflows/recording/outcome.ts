@@ -15,7 +15,7 @@ const MAY_BE_REPEATED =
 /** Tells that an automation was saved and tested, and whether it was submitted for everyone. */
 export function announceOutcome(
   page: PageParts,
-  { workflowName, recording }: PendingRecording,
+  pending: PendingRecording,
   replay: RecordedReplayResult & ReplayReply,
   output: TaskOutput | null,
 ): void {
@@ -24,13 +24,21 @@ export function announceOutcome(
     page.outputs.commitResult(output, replay.taskResult);
   else tell(output, replay.taskResult.assistantMessage ?? replay.answer);
 
-  const mayAdd = recording.steps.some(({ action, role }) => action !== 'goto' && role !== 'link');
-  const saved = `Saved “${workflowName}” to Automations. You can run or manage it there.`;
-  tell(output, `${saved}${mayAdd ? MAY_BE_REPEATED : ''}`, [VIEW_AUTOMATIONS]);
+  const mayAdd = pending.recording.steps.some(({ action, role }) => action !== 'goto' && role !== 'link');
+  tellOfSaved(output, pending, mayAdd ? MAY_BE_REPEATED : '');
   const state = replay.completed ? 'Automation verified' : 'Partly verified';
   output?.commitVisible(() => page.taskView.setTaskState(state, 'is-ready'));
 
   if (replay.workflowSubmission) tell(output, submissionText(replay.workflowSubmission));
+}
+
+export function tellOfSaved(
+  output: TaskOutput | null,
+  { workflowName }: PendingRecording,
+  addition = '',
+): void {
+  const text = `Saved “${workflowName}” to Automations. You can run or manage it there.${addition}`;
+  tell(output, text, [VIEW_AUTOMATIONS]);
 }
 
 function submissionText(submission: NonNullable<RecordedReplayResult['workflowSubmission']>): string {

@@ -142,6 +142,20 @@ test('a failed test is tried again without asking or saving again, and only on i
   expect(Object.values(dialogs).map(({ mock }) => mock.calls.length)).toEqual([1, 1]);
 });
 
+test('a test that stops before what needs approval says that the automation is saved', async () => {
+  const { seen, press, replay } = await record([click]);
+  const error = 'Replay paused before “Order”.';
+  replay.mockResolvedValueOnce({
+    ok: false,
+    error,
+    errorCode: 'WORKFLOW_APPROVAL_REQUIRED',
+    retryable: false,
+  });
+  await press();
+  expect(seen.card).toMatchObject({ title: 'Review required', detail: error });
+  expect(seen.told).toEqual([error, expect.stringContaining('Saved “Orders” to Automations.')]);
+});
+
 test('another automation is replaced only by who says so', async () => {
   const { press, request, dialogs } = await record([click]);
   const nameIn = ({ body }: RequestInit) => (body as unknown as { name?: string }).name;

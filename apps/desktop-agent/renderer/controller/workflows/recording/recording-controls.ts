@@ -8,7 +8,7 @@ import type { TeachingOperations } from '../../../contracts/workflows/operations
 import { brandText } from '../../../page/utilities/brand-text.ts';
 import { feature } from '../../feature.ts';
 import type { PageParts } from '../../page-parts.ts';
-import { announceOutcome, tell } from './outcome.ts';
+import { announceOutcome, tell, tellOfSaved } from './outcome.ts';
 import {
   cardWording,
   counted,
@@ -244,10 +244,11 @@ export function createRecordingControls(page: PageParts): TeachingOperations {
     const advice = retryable
       ? 'You can retry the test or discard it.'
       : 'Record it again from the current page or discard it.';
-    tell(
-      operation.output,
-      needsReview(phase) ? message : `The recording was not verified: ${message} ${advice}`,
-    );
+    if (needsReview(phase)) {
+      tell(operation.output, message);
+      // Only the test has stopped, which reads as if the recording were lost.
+      tellOfSaved(operation.output, phase);
+    } else tell(operation.output, `The recording was not verified: ${message} ${advice}`);
   }
 
   /** Ends teaching when its page goes out of sight before anything was shown. A recording waits for the user. */
