@@ -1,5 +1,6 @@
 interface Place {
-  readonly field: HTMLElement;
+  /** Undefined until they write in one. */
+  readonly field?: HTMLElement;
   /** In a rich text: other fields remember it themselves. */
   caret?: Range | undefined;
   isTasksTurn: boolean;
@@ -70,17 +71,10 @@ export function keepPlace({ ownInputs, hands }: PlaceTaking): void {
   const isHere =
     !goesOn && (times.some(isPersons) || (!isTasks && isField && navigator.userActivation.hasBeenActive));
   const persons = isHere ? active : last?.field;
-  if (!persons?.isConnected || (isHere && isPressed)) return;
-  const field: HTMLElement = persons;
-  for (const scope of scopes) scope[PERSONS] = field;
-  const selection = field.ownerDocument.getSelection();
-  const isMarked = isHere && field.isContentEditable && selection?.rangeCount;
-  const caret = isMarked ? selection.getRangeAt(0).cloneRange() : !isHere && last?.caret;
-
   const over = new AbortController();
   const end = () => {
     over.abort();
-    clearTimeout(place.patience);
+    clearTimeout(scopes[0]?.[PLACE]?.patience);
     for (const scope of scopes) delete scope[PLACE];
   };
   const hear = (type: string, listener: (event: Event) => void) => {
@@ -90,6 +84,25 @@ export function keepPlace({ ownInputs, hands }: PlaceTaking): void {
         signal: over.signal,
       });
   };
+  if (isHere && isPressed) return;
+  if (!persons?.isConnected) {
+    // They may begin to write before the task gets to its own field.
+    const none: Place = { isTasksTurn: hands === 'keys', held: [], until: 0, giveBack() {}, end };
+    for (const scope of scopes) scope[PLACE] = none;
+    hear('keydown', (event) => {
+      const isFree = !none.isTasksTurn && !none.isOver && /^.$/u.test((event as KeyboardEvent).key);
+      const at = focused();
+      if (isFree && (at?.isContentEditable || at?.matches('input, textarea')))
+        keepPlace({ ownInputs, hands });
+    });
+    return;
+  }
+  const field: HTMLElement = persons;
+  for (const scope of scopes) scope[PERSONS] = field;
+  const selection = field.ownerDocument.getSelection();
+  const isMarked = isHere && field.isContentEditable && selection?.rangeCount;
+  const caret = isMarked ? selection.getRangeAt(0).cloneRange() : !isHere && last?.caret;
+
   const place: Place = {
     field,
     caret: caret || undefined,

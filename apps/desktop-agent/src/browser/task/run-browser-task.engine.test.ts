@@ -755,6 +755,20 @@ test('whoever writes beside an editor that stands in a frame goes on there while
   expect(await editor.innerText()).toBe('Hello');
 });
 
+test('whoever begins to write only when the task is on its way to its field goes on there', async () => {
+  await using tab = await tabs.open('<textarea id="letter"></textarea><input id="name">');
+  const { keyboard } = tab.page;
+  const [letter, name] = [tab.page.locator('#letter'), tab.page.locator('#name')];
+  const hands = { ownInputs: [{ from: Date.now(), to: Infinity, targets: [] }], hands: 'others' } as const;
+  await keepingPlace(tab.page, { ...hands, pressesField: true }, async () => {
+    await letter.click();
+    await keyboard.type('Dear', { delay: 30 });
+    await name.click();
+    await keyboard.type(' all', { delay: 30 });
+  });
+  expect([await letter.inputValue(), await name.inputValue()]).toEqual(['Dear all', '']);
+});
+
 test('a task that types slowly still has its own letters, and the person theirs', async () => {
   const hurry =
     '<script>const wait = setTimeout; window.setTimeout = (then, ms) => wait(then, ms / 100)</script>';
