@@ -99,7 +99,7 @@ export function createClient(parts: ClientParts): Client {
     if (WRITES.test(method)) writtenIn.set(view, view.state.url);
     const mayLeave = async () =>
       writtenIn.get(view) === view.state.url || (await options.mayLeave?.(view)) !== false;
-    const pass = () => promised((settled) => link.forward(method, params, settled));
+    const pass = (marked = params) => promised((settled) => link.forward(method, marked, settled));
     const finish = PRESSES.test(method) && !view.state.closed ? sessions.drive(view) : undefined;
     const answer = (reply: Reply) => {
       finish?.();

@@ -166,6 +166,28 @@ test.for([
   },
 );
 
+test('a person who clicks into a page in which automation just clicks has the keyboard there', async () => {
+  const { person, hidden, page, typeMine } = await openBoth(
+    '<input style="position: fixed; inset: 0">',
+    '<textarea></textarea><button onmousedown="event.preventDefault()">Next</button>',
+  );
+  await hidden.setVisible(true);
+  const [field, button] = [page.getByRole('textbox'), page.getByRole('button')];
+  const place = (await field.boundingBox())!;
+  // Before, in the middle of and right after a click of automation.
+  const moments = [0, 15, 30, 45, 60, 75, 90];
+  for (const moment of moments) {
+    await person.focus();
+    const pressing = button.click().then(() => button.click());
+    await sleep(moment);
+    await hidden.pointer({ type: 'click', x: place.x + 5, y: place.y + 5 });
+    await typeMine('X');
+    await pressing;
+  }
+  await expect.poll(() => field.inputValue()).toBe('X'.repeat(moments.length));
+  expect(await person.evaluate('document.querySelector("input").value')).toBe('');
+});
+
 test("Tab that leaves automation's page goes on at its other end, and never to where the person types", async () => {
   const { person, page, typeMine } = await openBoth(
     '<input id="own" style="position: fixed; inset: 0"><input id="other">',

@@ -1,3 +1,4 @@
+import { markKey, markPress } from '#shared/browser/automation-input.ts';
 import type { PageSessions } from '../internals.ts';
 import { SUGGEST_NOTHING } from '../pages/page-program.ts';
 import type { PageView } from '../types/index.ts';
@@ -17,8 +18,8 @@ export interface PageCallRequest {
   /** False when the person wants to keep what they have in the page. */
   readonly mayLeave: () => Promise<boolean>;
   readonly close: () => Promise<unknown>;
-  /** Lets the engine do it. */
-  readonly pass: () => Promise<unknown>;
+  /** Lets the engine do it, with other parameters where some are given. */
+  readonly pass: (params?: Params) => Promise<unknown>;
 }
 
 export type PageCall = (request: PageCallRequest) => unknown;
@@ -42,18 +43,22 @@ export const pageCalls: Partial<Record<string, PageCall>> = {
     return pass();
   },
   async 'Input.dispatchKeyEvent'({ view, params, keyboard, pass }) {
-    const press = params.key === 'Tab' ? () => tabInside(view, params, pass) : pass;
+    const send = () => pass(markKey(params));
+    const press = params.key === 'Tab' ? () => tabInside(view, params, send) : send;
     const result = await keyboard.lend(view, press, String(params.key));
     // A list over the page would be in the way of what the client does next.
     if (params.type !== 'keyUp')
       for (const frame of view.frames) frame.evaluate(SUGGEST_NOTHING).catch(() => {});
     return result;
   },
-  'Input.imeSetComposition': ({ view, keyboard, pass }) => keyboard.lend(view, pass),
-  'Input.insertText': ({ view, params, keyboard, pass }) => keyboard.insert(view, String(params.text), pass),
+  'Input.imeSetComposition': ({ view, keyboard, pass }) => keyboard.lend(view, () => pass()),
+  'Input.insertText': ({ view, params, keyboard, pass }) =>
+    keyboard.insert(view, String(params.text), () => pass()),
   // Sends the event when it is its turn. A pressed button takes the keyboard with it.
   'Input.dispatchMouseEvent': ({ view, params, keyboard, pass }) =>
-    params.type === 'mousePressed' ? keyboard.lend(view, pass) : keyboard.inOrder(pass),
+    params.type === 'mousePressed'
+      ? keyboard.lend(view, () => pass(markPress(params)))
+      : keyboard.inOrder(() => pass()),
   async 'Page.handleJavaScriptDialog'({ params, pass }) {
     // The application may have closed it already.
     return pass().catch((error) => {

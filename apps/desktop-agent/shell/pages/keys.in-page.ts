@@ -1,3 +1,4 @@
+import type { isByAutomation } from '#shared/browser/automation-input.ts';
 import type { shortcutKey } from '#shared/windows/shortcut-key.ts';
 import type { KeyPress, KeyRule } from '../types/index.ts';
 import type { keepComposedLetters } from './composition.in-page.ts';
@@ -31,7 +32,7 @@ export interface ReportedKey extends KeyPress {
 
 /** How a page keeps the person's keys, while it has the keyboard and what they type is not meant for it. */
 export interface KeyboardLoan {
-  /** The key that automation presses, if any. Every other is the person's. */
+  /** The key that automation presses, until it has come. */
   key: string | null;
   /** How many keys the page has kept from its scripts. */
   kept: number;
@@ -72,6 +73,7 @@ export function watchKeys(
   keyOf: typeof shortcutKey,
   keepComposed: typeof keepComposedLetters,
   markOf: typeof againMark,
+  isAutomations: typeof isByAutomation,
 ): void {
   const scope = window as unknown as Record<string, readonly KeyRule[] | undefined>;
   const loans = window as unknown as Record<string, KeyboardLoan | null | undefined>;
@@ -168,7 +170,7 @@ export function watchKeys(
     if (!loan || !isLent()) return false;
     if (markOf(event) === pressedAgain) return false;
     if (event === pressOfLoan) return false;
-    if (event.key !== loan.key) return true;
+    if (!isAutomations(event)) return true;
     pressOfLoan = event;
     if (event.type !== 'keydown') return false;
     const isAstray = loan.isAstray === true;

@@ -27,6 +27,7 @@ function hearLate(presses: readonly (readonly [key: string, msAgo: number])[]): 
     shortcutKey,
     () => composed,
     againMark,
+    () => false,
   );
   const event = {
     isTrusted: true,

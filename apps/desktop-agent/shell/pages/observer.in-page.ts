@@ -1,11 +1,12 @@
+import type { isByAutomation } from '#shared/browser/automation-input.ts';
 import type { ContextMenuRequest } from '../types/index.ts';
 import type { IsolatedEnd } from './isolated-end.in-page.ts';
 
 export type PageReport =
   | { readonly kind: 'focus' }
   | { readonly kind: 'blur' }
-  /** The person, or somebody who acts like one, pressed a button over the page, which brings it the keyboard. */
-  | { readonly kind: 'touched'; readonly pressedAt: number }
+  /** The person or automation pressed a button over the page, which brings it the keyboard. */
+  | { readonly kind: 'touched'; readonly pressedAt: number; readonly isPersons: boolean }
   | { readonly kind: 'released' }
   /** Text was dropped into a field. The engine leaves the keyboard to the page that it came from. */
   | { readonly kind: 'dropped' }
@@ -30,6 +31,7 @@ export function observePage(
   pointerName: string,
   keepKeys: (isForEmbedded?: boolean) => void,
   isWindowPage: boolean,
+  isAutomations: typeof isByAutomation,
 ): void {
   /** How far a pinch has to go for one step of the zoom: what one by a tenth adds up to. */
   const ZOOM_STEP = 10;
@@ -58,13 +60,15 @@ export function observePage(
   // A page that is being automated believes that it has the keyboard all the time.
   end.listen(
     'pointerdown',
-    ({ isTrusted, timeStamp, target }) => {
+    (event) => {
+      const { isTrusted, timeStamp, target } = event;
       if (!isTrusted) return;
       // The host has yet to hear of letters that went astray on the way here.
       const isField = target instanceof Element && target.matches(':read-write');
       if (isWindowPage && hasJustCome && isField) keepKeys();
       hasJustCome = false;
-      report({ kind: 'touched', pressedAt: timeStamp - performance.now() + Date.now() });
+      const pressedAt = timeStamp - performance.now() + Date.now();
+      report({ kind: 'touched', pressedAt, isPersons: !isAutomations(event) });
     },
     true,
   );

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 
+import { isByAutomation } from '#shared/browser/automation-input.ts';
 import { isSecretField, WAS_PASSWORD } from '#shared/browser/sensitive-fields.ts';
 import { shortcutKey } from '#shared/windows/shortcut-key.ts';
 import type { KeyRule, PageScript } from '../types/index.ts';
@@ -74,9 +75,9 @@ export function pageProgram(
     isolated: `{
       const pageChannels = window === window.top ? ${channels(inPageWorld)} : ${channels(everywhere)};
       const end = (${createIsolatedEnd})(${JSON.stringify(names)}, pageChannels, ${createValueCodec});
-      (${watchKeys})(end, ${JSON.stringify(KEY_CHANNEL)}, ${JSON.stringify(names.keyRules)}, ${JSON.stringify(names.keyboardLoan)}, ${pressedAgain}, ${isWindowPage}, ${shortcutKey}, ${keepComposedLetters}, ${againMark});
+      (${watchKeys})(end, ${JSON.stringify(KEY_CHANNEL)}, ${JSON.stringify(names.keyRules)}, ${JSON.stringify(names.keyboardLoan)}, ${pressedAgain}, ${isWindowPage}, ${shortcutKey}, ${keepComposedLetters}, ${againMark}, ${isByAutomation});
       if (end.mainFrame) (${holdPresses})(end, ${JSON.stringify(KEY_CHANNEL)}, ${JSON.stringify(names.keyboardLoan)}, ${JSON.stringify(PRESSES)}, ${AGAIN_FORCE});
-      (${observePage})(end, ${JSON.stringify(PAGE_CHANNEL)}, ${JSON.stringify(POINTER)}, (isForEmbedded) => { ${keepKeysOnArrival(isWindowPage ? 10_000 : 2_000)} }, ${isWindowPage});
+      (${observePage})(end, ${JSON.stringify(PAGE_CHANNEL)}, ${JSON.stringify(POINTER)}, (isForEmbedded) => { ${keepKeysOnArrival(isWindowPage ? 10_000 : 2_000)} }, ${isWindowPage}, ${isByAutomation});
       (${claimComposedLetters})(end);
       (${showSuggestions})(end, ${JSON.stringify(CLOSE_SUGGESTIONS)});
       (${sendFormsWhole})(end);

@@ -1,6 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { ignoreGone } from '../engine/errors.ts';
 import type { KeyboardLoan } from '../pages/keys.in-page.ts';
+import type { PageReport } from '../pages/observer.in-page.ts';
 import { keyboardLoanProgram, LOAN_IS_USED } from '../pages/page-program.ts';
 import type { ShellWindow } from '../types/index.ts';
 import type { LiveView } from './live-view.ts';
@@ -113,16 +114,16 @@ function keepInField(loan: Loan): Promise<unknown> | undefined {
  * Has the keyboard follow a press of the mouse in its view, also where automation has just been lent it: the person has
  * come there, and would else be sent back to where they were.
  */
-export function hearPress(live: LiveView, pressedAt: number): void {
+export function hearPress(
+  live: LiveView,
+  { pressedAt, isPersons }: Extract<PageReport, { kind: 'touched' }>,
+): void {
+  if (!isPersons) return;
   const lent = catchers.get(live.own);
-  // Without a key it may be automation's own press, as any is in a page that nobody sees.
-  const isPersons =
-    lent !== undefined && live.state.current.visible && (lent.loan.to !== live || lent.key !== null);
-  if (isPersons && lent.loan.state !== 'returning') void claimKeyboard(live);
+  if (lent && lent.loan.state !== 'returning') void claimKeyboard(live);
   // Its page was slow to tell, and the keyboard has gone back to where they were before.
-  else if (!lent && live.pretenders === 0 && hasEndedSince(live, pressedAt))
-    live.view.focus().catch(ignoreGone);
-  else followPress(live, pressedAt, isPersons);
+  else if (!lent && hasEndedSince(live, pressedAt)) live.view.focus().catch(ignoreGone);
+  else followPress(live, pressedAt, lent !== undefined);
 }
 
 /**

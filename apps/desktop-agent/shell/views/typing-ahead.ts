@@ -174,7 +174,7 @@ export function followPress(live: LiveView, pressedAt: number, isLeaving: boolea
   // A busy tab may tell only when the person has gone on from it. The window's page tells before it asks for another view.
   const isLate = live.view !== live.own.window.page && pressedAt < askedAt;
   const isElsewhere = receiver && receiver !== live && !isLate;
-  if (!(isLeaving || (isElsewhere && live.pretenders === 0))) return;
+  if (!(isLeaving || isElsewhere)) return;
   typing.keepers.add(live);
   void ask(live, keepKeysProgram(KEYBOARD_LIMIT_MS.within));
   insertInOrder(typing.strokes, { key: '', pressedIn: live, pressedAt });

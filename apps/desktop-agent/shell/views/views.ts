@@ -124,7 +124,7 @@ export function createViews({ engine, hub, folder, ownWindow, windows }: ViewsPa
     if (report.kind === 'touched' || report.kind === 'released') live.events.emit('pressed', undefined);
     if (report.kind === 'touched') {
       noteClick(live.own.window);
-      hearPress(live, report.pressedAt);
+      hearPress(live, report);
       live.writtenIn = frame.parent && frame;
       if (frame.parent) live.frames.main.send(PAGE_CHANNEL);
       personCame(live, frame);

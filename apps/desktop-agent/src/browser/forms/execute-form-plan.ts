@@ -120,7 +120,7 @@ async function setField(form: BoundForm, control: BoundControl, dispatch: Dispat
   const { value } = field;
   if (field.kind === 'picker') {
     // Without the caret its list would close.
-    await element.evaluate(takeKeys, []);
+    await element.evaluate(takeKeys);
     await dispatch(element, (limits) => element.click(limits));
     try {
       if (field.query) await search(control, field.query, dispatch);

@@ -186,12 +186,10 @@ function gatedLocator(locator: Locator, call: ToolCall | null): Locator {
       const isEditable = await locator.isEditable(brief(options)).catch(() => false);
       const kind = isEditable ? await kindOfEditor(options) : null;
       if (isEditable) await leaveToPerson(options);
-      const announce = (letters: string) => locator.evaluate(takeKeys, [...letters], brief(options));
-      await announce('');
+      await locator.evaluate(takeKeys, undefined, brief(options));
       if (kind === 'rich' && text) {
         // A part of an editor can't have the focus itself.
         async function press(words: string): Promise<void> {
-          await announce(words);
           if (!words) await page.keyboard.press('Delete');
           for (const letter of words) {
             owningCall().signal.throwIfAborted();
@@ -205,7 +203,6 @@ function gatedLocator(locator: Locator, call: ToolCall | null): Locator {
       }
       if (kind === 'drawn') await locator.press(SELECT_ALL, brief(options));
       if (isEditable && !(kind === 'drawn' && text)) await locator.fill('', brief(options));
-      await announce(text);
       await locator.pressSequentially(text, stoppable(options));
     },
     async selectOption(values, options) {

@@ -1,250 +1,261 @@
+import { isByAutomation } from '#shared/browser/automation-input.ts';
+import { withHelper } from './shown.in-page.ts';
+
+/** Where the person writes in a page while a task works there, too. One for all documents that it shows from its own site. */
 interface Place {
-  /** Undefined until they write in one. */
-  readonly field?: HTMLElement;
-  /** In a rich text: other fields remember it themselves. */
-  caret?: Range | undefined;
-  isTasksTurn: boolean;
-  /** The letters that the task has yet to press. Undefined where it doesn't say which: then all that come are its own. */
-  keys?: string[] | undefined;
-  /** What the person has typed while the task had the caret. */
-  readonly held: string[];
-  patience?: ReturnType<typeof setTimeout>;
-  isOver?: boolean;
-  until: number;
-  /** Gives the keys back to the person, with what they have typed meanwhile. */
+  /** The person's field, once they have written in one or clicked into it. */
+  readonly persons: () => HTMLElement | undefined;
+  /** The element that has the caret, also in a frame. */
+  readonly focused: () => HTMLElement | null;
+  /** Takes the caret to where it last was in the field. */
+  readonly goTo: (field: HTMLElement) => void;
+  /** The task needs the caret in its field now: what the person types waits. */
+  readonly takeKeys: (field: HTMLElement) => void;
+  /** Every key is the person's again, and what has waited is written in their field. */
   readonly giveBack: () => void;
-  readonly end: () => void;
+  readonly begin: () => void;
+  readonly end: (limitMs: number) => void;
+  readonly listeners: readonly (readonly [type: string, hear: (event: Event) => void])[];
 }
 
-export interface PlaceTaking {
-  /** When the task had its hands on the page. */
-  readonly ownInputs: readonly { readonly from: number; readonly to: number }[];
-  /**
-   * With what it comes. "keys" are its own from the start. Else they stay the person's until it takes the caret for a text, or
-   * says that it presses some: an earlier step may have left the caret in its field, and what they wrote there would be lost.
-   */
-  readonly hands: 'keys' | 'others';
+interface Stroke {
+  readonly key: string;
+  readonly shiftKey: boolean;
 }
 
 /**
  * Keeps the person's place while the task writes in the document and takes the caret along. Whoever was in another
  * field then goes on there as soon as they write, and not in the task's.
  */
-export function keepPlace({ ownInputs, hands }: PlaceTaking): void {
+export const keepPlace = withHelper(isByAutomation, (isTasks): void => {
   const PLACE = Symbol.for('orvan.place');
-  const SEEN = [Symbol.for('orvan.writtenAt'), Symbol.for('orvan.enteredAt')];
-  /** A page that asks something has nobody who would end the task's turn. */
+  /** After this nobody will end the task's turn any more, as when its next step has failed. */
   const LONGEST_TURN_MS = 5_000;
-  const PERSONS = Symbol.for('orvan.personsField');
-  type Scope = Window & { [PLACE]?: Place; [PERSONS]?: HTMLElement | undefined };
+  type Scope = Window & { [PLACE]?: Place };
   // Many editors write in a frame of their own. Whoever goes on from one to the other has one place in all of them.
   if (window.frameElement) return;
   const scopes: Scope[] = [window];
-  for (const scope of scopes)
+  const place = scopes[0]?.[PLACE] ?? createPlace();
+  for (const scope of scopes) {
+    scope[PLACE] = place;
+    // A document that a script has written anew hears of nothing any more.
+    for (const [type, hear] of place.listeners) scope.addEventListener(type, hear, true);
     for (const { contentDocument } of scope.document.querySelectorAll('iframe'))
       if (contentDocument?.defaultView) scopes.push(contentDocument.defaultView);
-  const last = scopes[0]?.[PLACE];
-  /** The step before has left the caret in its field for this one, which chooses from the list there. */
-  const goesOn = last?.isTasksTurn && last.keys !== undefined && !last.isOver;
-  if (!goesOn) last?.giveBack();
-  last?.end();
-  for (const scope of scopes) scope[PERSONS] = undefined;
-
-  const innerFocus = (element: Element) =>
-    (element.shadowRoot ?? (element as Partial<HTMLIFrameElement>).contentDocument)?.activeElement;
-  const focused = () => {
-    let active = document.activeElement;
-    for (let inner = active; inner; inner = innerFocus(inner) ?? null) active = inner;
-    return active as HTMLElement | null;
-  };
-  const isPersons = (at: unknown) =>
-    typeof at === 'number' && !ownInputs.some(({ from, to }) => at >= from && at <= to);
-  const active = focused();
-  const times = SEEN.map((key) => (active as object as Record<symbol, unknown> | null)?.[key]);
-  // Whoever was in it before the task began was not seen to enter it.
-  const isTasks = !active || Symbol.for('orvan.taken') in active;
-  // No text goes on in them, and the next key is rarely meant for them.
-  const isPressed = active?.matches(
-    'input:is([type=checkbox], [type=radio], [type=button], [type=submit], [type=reset], [type=image], [type=file])',
-  );
-  const isField = !isPressed && (active?.isContentEditable || active?.matches('input, textarea'));
-  const isHere =
-    !goesOn && (times.some(isPersons) || (!isTasks && isField && navigator.userActivation.hasBeenActive));
-  const persons = isHere ? active : last?.field;
-  const over = new AbortController();
-  const end = () => {
-    over.abort();
-    clearTimeout(scopes[0]?.[PLACE]?.patience);
-    for (const scope of scopes) delete scope[PLACE];
-  };
-  const hear = (type: string, listener: (event: Event) => void) => {
-    for (const scope of scopes)
-      scope.addEventListener(type, (event) => event.isTrusted && listener(event), {
-        capture: true,
-        signal: over.signal,
-      });
-  };
-  if (isHere && isPressed) return;
-  if (!persons?.isConnected) {
-    // They may begin to write before the task gets to its own field.
-    const none: Place = { isTasksTurn: hands === 'keys', held: [], until: 0, giveBack() {}, end };
-    for (const scope of scopes) scope[PLACE] = none;
-    hear('keydown', (event) => {
-      const isFree = !none.isTasksTurn && !none.isOver && /^.$/u.test((event as KeyboardEvent).key);
-      const at = focused();
-      if (isFree && (at?.isContentEditable || at?.matches('input, textarea')))
-        keepPlace({ ownInputs, hands });
-    });
-    return;
   }
-  const field: HTMLElement = persons;
-  for (const scope of scopes) scope[PERSONS] = field;
-  const selection = field.ownerDocument.getSelection();
-  const isMarked = isHere && field.isContentEditable && selection?.rangeCount;
-  const caret = isMarked ? selection.getRangeAt(0).cloneRange() : !isHere && last?.caret;
+  place.begin();
 
-  const place: Place = {
-    field,
-    caret: caret || undefined,
-    isTasksTurn: hands === 'keys' || goesOn === true,
-    keys: goesOn && hands === 'others' ? [] : undefined,
-    held: (goesOn && last?.held) || [],
-    until: Number.POSITIVE_INFINITY,
-    giveBack,
-    end,
-  };
-  for (const scope of scopes) scope[PLACE] = place;
-  const noteCaret = () => {
-    if (field.isContentEditable && focused() === field && selection?.rangeCount)
-      place.caret = selection.getRangeAt(0).cloneRange();
-  };
-  // Later somebody else has put the caret there, such as an automation, or the person has come back and sees it.
-  for (const type of ['focusin', 'pointerdown']) hear(type, () => place.isOver && end());
-  hear('input', noteCaret);
-  hear('keydown', hearKey);
+  function createPlace(): Place {
+    const carets = new WeakMap<Element, Range>();
+    const held: (Stroke & { readonly field: HTMLElement })[] = [];
+    const focused = () => {
+      let active = document.activeElement;
+      for (let inner = active; inner; inner = innerFocus(inner) ?? null) active = inner;
+      return active as HTMLElement | null;
+    };
+    let persons = navigator.userActivation.hasBeenActive ? focusedText() : undefined;
+    let tasks: HTMLElement | undefined;
+    let isTasksTurn = false;
+    /** Until when the person's next key goes to their field, wherever the caret was left. */
+    let until = 0;
+    /** They have just pressed something. If that moves the caret, they go along. */
+    let isMoving = false;
+    let hasPressed = false;
+    let patience: ReturnType<typeof setTimeout> | undefined;
+    const isAtWork = () => until === Number.POSITIVE_INFINITY;
 
-  function hearKey(event: Event): void {
-    const { key, ctrlKey, altKey, metaKey, shiftKey } = event as KeyboardEvent;
-    const isShortcut =
-      (ctrlKey || metaKey || altKey) && !(event as KeyboardEvent).getModifierState('AltGraph');
-    if (place.isTasksTurn) {
-      // What fills in a field may press others than letters, but never these two.
-      const isTyped = /^(?:.|Backspace)$/su.test(key) || (key === 'Enter' && !shiftKey);
-      if (!place.keys || isShortcut || !isTyped) return;
-      clearTimeout(place.patience);
-      place.patience = setTimeout(() => place.keys?.length === 0 && giveBack(), LONGEST_TURN_MS);
-      if (place.keys[0] === key) {
-        place.keys.shift();
+    function innerFocus(element: Element): Element | null | undefined {
+      return (element.shadowRoot ?? (element as Partial<HTMLIFrameElement>).contentDocument)?.activeElement;
+    }
+
+    /** No text goes on in a button or a box, and the next key is rarely meant for them. */
+    function focusedText(): HTMLElement | undefined {
+      const PRESSED = ['checkbox', 'radio', 'button', 'submit', 'reset', 'image', 'file'];
+      const at = focused();
+      const isField = at?.matches('input, textarea') && !PRESSED.includes((at as HTMLInputElement).type);
+      return at && (at.isContentEditable || isField) ? at : undefined;
+    }
+
+    function letMove(): void {
+      isMoving = true;
+      setTimeout(() => {
+        if (isMoving) persons = focusedText();
+        isMoving = false;
+      });
+    }
+
+    function hearPress(event: Event): void {
+      hasPressed = !isTasks(event as PointerEvent);
+      isMoving = false;
+      if (hasPressed) letMove();
+      else tasks = undefined;
+    }
+
+    function hearFocus(): void {
+      const at = focused() ?? undefined;
+      if (isMoving || (!isAtWork() && at !== tasks)) persons = focusedText();
+      else if (at !== persons) tasks = at;
+      // Somebody else has put the caret there, or the person has come back and sees it.
+      if (!isAtWork()) until = 0;
+    }
+
+    /** Only rich texts forget where it was. */
+    function noteCaret({ target }: Event): void {
+      const field = target as HTMLElement;
+      const selection = field.ownerDocument.getSelection();
+      const range = field.isContentEditable && selection?.rangeCount ? selection.getRangeAt(0) : undefined;
+      if (range && field.contains(range.startContainer)) carets.set(field, range.cloneRange());
+    }
+
+    function hearKey(event: Event): void {
+      const { key, shiftKey, ctrlKey, altKey, metaKey } = event as KeyboardEvent;
+      const isAltGraph = (event as KeyboardEvent).getModifierState('AltGraph');
+      const isShortcut = (ctrlKey || metaKey || altKey) && !isAltGraph;
+      const isTyped = !isShortcut && /^(?:.|Enter|Backspace)$/su.test(key);
+      const at = focused();
+      if (isTasks(event as KeyboardEvent)) {
+        isMoving = false;
+        if (!isTyped || !isAtWork()) return;
+        isTasksTurn = true;
+        // They have clicked into their field since.
+        if (at === persons && tasks && tasks !== persons) bring(event as KeyboardEvent, tasks);
         return;
       }
-      event.preventDefault();
-      event.stopImmediatePropagation();
-      place.held.push(key);
-      return;
+      if (isTasksTurn && persons && persons !== tasks) {
+        const isEdit = isShortcut ? /^[avxyz]$/i.test(key) : /^(?:Arrow.*|Home|End|Delete|Tab)$/.test(key);
+        if (isTyped) held.push({ key, shiftKey, field: persons });
+        if (!isTyped && !isEdit) return;
+        event.preventDefault();
+        event.stopImmediatePropagation();
+        clearTimeout(patience);
+        patience = setTimeout(giveBack, LONGEST_TURN_MS);
+        return;
+      }
+      const writes = isShortcut
+        ? key.toLowerCase() === 'v' && !altKey
+        : isTyped || /^(?:Delete|Dead|Process)$/.test(key);
+      if (!writes && key !== 'Tab') return;
+      const isElsewhere = writes && persons?.isConnected && at !== persons && Date.now() < until;
+      if (!isAtWork()) until = 0;
+      if (isElsewhere && persons) bring(event as KeyboardEvent, persons);
+      // The task may have taken the caret there before they were seen anywhere.
+      else if (!isAtWork() || at !== tasks) letMove();
     }
-    const writes = isShortcut
-      ? key.toLowerCase() === 'v' && !altKey
-      : /^(.|Enter|Backspace|Delete|Dead|Process)$/su.test(key);
-    if (!writes && key !== 'Tab') return;
-    const isElsewhere = writes && focused() !== field && Date.now() < place.until;
-    // Until the task has done its work, it may still take the caret.
-    if (place.isOver) end();
-    if (!isElsewhere) return;
-    goBack();
-    // The task's field must not take it for a key of its own.
-    if (focused() !== field) return;
-    event.stopImmediatePropagation();
-    // The engine takes it along only within a document.
-    if (field.ownerDocument === (event as KeyboardEvent).view?.document || isShortcut || key.length > 1)
-      return;
-    event.preventDefault();
-    write(key);
-  }
 
-  function goBack(): void {
-    field.focus();
-    const { caret } = place;
-    if (caret)
-      selection?.setBaseAndExtent(
-        caret.startContainer,
-        caret.startOffset,
-        caret.endContainer,
-        caret.endOffset,
-      );
-  }
+    /** Takes a key along to the field of whoever has pressed it. */
+    function bring(event: KeyboardEvent, field: HTMLElement): void {
+      const { key, view } = event;
+      goTo(field);
+      if (focused() !== field) return;
+      // The other one's field must not take it for a key of its own.
+      event.stopImmediatePropagation();
+      // The engine takes it along only within a document.
+      const isTakenAlong = field.ownerDocument === view?.document || !/^(?:.|Enter|Backspace)$/su.test(key);
+      if (isTakenAlong && (key !== 'Enter' || pressEnter(event, field))) return;
+      event.preventDefault();
+      if (!isTakenAlong) write(event, field);
+    }
 
-  function giveBack(): void {
-    clearTimeout(place.patience);
-    place.isTasksTurn = false;
-    const keys = place.held.splice(0);
-    if (keys.length === 0 || !field.isConnected) return;
-    goBack();
-    if (focused() === field) keys.forEach(write);
-  }
+    function goTo(field: HTMLElement): void {
+      const before = tasks;
+      field.focus({ preventScroll: true });
+      tasks = before;
+      const caret = carets.get(field);
+      const { startContainer, startOffset, endContainer, endOffset } = caret ?? {};
+      if (startContainer && endContainer)
+        field.ownerDocument
+          .getSelection()
+          ?.setBaseAndExtent(startContainer, startOffset ?? 0, endContainer, endOffset ?? 0);
+    }
 
-  /** Does in the person's field what a key does there. */
-  function write(key: string): void {
-    const isLine = key === 'Enter';
-    const [inputType, command] = isLine
-      ? ['insertParagraph', 'insertParagraph']
-      : key === 'Backspace'
-        ? ['deleteContentBackward', 'delete']
-        : ['insertText', 'insertText'];
-    const how = { bubbles: true, cancelable: true, composed: true };
-    // Chats send at this key.
-    if (isLine && !field.dispatchEvent(new KeyboardEvent('keydown', { ...how, key, code: key, keyCode: 13 })))
-      return;
-    // Editors that keep their text themselves hear only of this, which no command tells them.
-    const data = key.length > 2 ? null : key;
-    if (!field.dispatchEvent(new InputEvent('beforeinput', { ...how, inputType, data }))) return;
-    field.ownerDocument.execCommand(command, false, data ?? undefined);
-  }
-}
+    function giveBack(): void {
+      clearTimeout(patience);
+      isTasksTurn = false;
+      const strokes = held.splice(0);
+      for (const stroke of strokes) {
+        if (focused() !== stroke.field) goTo(stroke.field);
+        if (focused() === stroke.field) write(stroke, stroke.field);
+      }
+      if (strokes.length > 0 && persons && focused() !== persons) goTo(persons);
+    }
 
-/**
- * Gives the person's place back once the task has written: every key is theirs again. `since` is when it began, where
- * it has pressed no field itself: who was clicked into then is the person's.
- */
-export function returnPlace({ limitMs, since }: { readonly limitMs: number; readonly since: number }): void {
-  const PLACE = Symbol.for('orvan.place');
-  const { [PLACE]: place }: { [PLACE]?: Place } = window as object;
-  let active = document.activeElement;
-  while (active?.shadowRoot?.activeElement) active = active.shadowRoot.activeElement;
-  const { [Symbol.for('orvan.enteredAt')]: entered = 0 } = (active ?? {}) as Record<
-    symbol,
-    number | undefined
-  >;
-  if (active && active !== place?.field && entered < since)
-    Object.assign(active, { [Symbol.for('orvan.taken')]: true });
+    /** Chats send at this key. False when the page has done something with it. */
+    function pressEnter({ shiftKey }: Stroke, field: HTMLElement): boolean {
+      const how = { bubbles: true, cancelable: true, composed: true };
+      const enter = { key: 'Enter', code: 'Enter', keyCode: 13, shiftKey };
+      return field.dispatchEvent(new KeyboardEvent('keydown', { ...how, ...enter }));
+    }
+
+    /** Does in the field what a key does there. */
+    function write(stroke: Stroke, field: HTMLElement): void {
+      const { key, shiftKey } = stroke;
+      const line = shiftKey ? 'insertLineBreak' : 'insertParagraph';
+      const [inputType, command] =
+        key === 'Enter'
+          ? [line, line]
+          : key === 'Backspace'
+            ? ['deleteContentBackward', 'delete']
+            : ['insertText', 'insertText'];
+      if (key === 'Enter' && !pressEnter(stroke, field)) return;
+      // Editors that keep their text themselves hear only of this, which no command tells them.
+      const data = key.length > 2 ? null : key;
+      const how = { bubbles: true, cancelable: true, composed: true };
+      if (!field.dispatchEvent(new InputEvent('beforeinput', { ...how, inputType, data }))) return;
+      field.ownerDocument.execCommand(command, false, data ?? undefined);
+    }
+
+    const trusted = (hear: (event: Event) => void) => (event: Event) => event.isTrusted && hear(event);
+    return {
+      persons: () => persons,
+      focused,
+      goTo,
+      giveBack,
+      takeKeys(field) {
+        isMoving = false;
+        tasks = field;
+        isTasksTurn = true;
+      },
+      // The step before may have left the task its turn, as where this one chooses from the list under its field.
+      begin() {
+        until = Number.POSITIVE_INFINITY;
+      },
+      end(limitMs) {
+        giveBack();
+        until = Date.now() + limitMs;
+      },
+      listeners: [
+        ['pointerdown', trusted(hearPress)],
+        // A label passes the caret on only now.
+        ['click', trusted(() => hasPressed && letMove())],
+        ['keydown', trusted(hearKey)],
+        ['focusin', trusted(hearFocus)],
+        ['focusout', trusted(noteCaret)],
+      ],
+    };
+  }
+});
+
+/** Gives the person's place back once the task has written. For so long their next key still goes there. */
+export function returnPlace(limitMs: number): void {
+  const { [Symbol.for('orvan.place')]: place } = window as object as Readonly<Record<symbol, Place>>;
   // A frame may answer late, when the next step has begun.
-  if (!place || window.frameElement) return;
-  place.giveBack();
-  Object.assign(place, { isOver: true, until: Date.now() + limitMs });
+  if (!window.frameElement) place?.end(limitMs);
 }
 
 /**
- * Says that the task has the caret from now on, and presses these keys one after the other. What the person types until
- * its work is done waits, and is written in their own field then.
+ * Says that the task has the caret in this field from now on. What the person types until its work is done waits, and is
+ * written in their own field then.
  */
-export function takeKeys(_field: Element, pressed: readonly string[]): void {
-  const PLACE = Symbol.for('orvan.place');
-  const { [PLACE]: place }: { [PLACE]?: Place } = window as object;
-  if (!place) return;
-  // The library presses no other letters: the rest it puts there as a text.
-  const names: Readonly<Record<string, string>> = { '\n': 'Enter', Space: ' ' };
-  const keys = pressed
-    .map((key) => names[key] ?? key)
-    .filter((key) => /^(?:[ -~]|Enter|Backspace)$/.test(key));
-  Object.assign(place, { isTasksTurn: true, keys });
+export function takeKeys(field: Element): void {
+  const { [Symbol.for('orvan.place')]: place } = window as object as Readonly<Record<symbol, Place>>;
+  place?.takeKeys(field as HTMLElement);
 }
 
 /** Whether the caret stands where the person writes. `leave` takes it out of there. */
 export function isInPersonsField(leave: boolean): boolean {
-  const { [Symbol.for('orvan.personsField')]: field } = window as object as Readonly<
-    Record<symbol, HTMLElement | undefined>
-  >;
-  const { activeElement } = (field?.getRootNode() ?? document) as Document | ShadowRoot;
-  const isThere = field !== undefined && activeElement === field;
+  const { [Symbol.for('orvan.place')]: place } = window as object as Readonly<Record<symbol, Place>>;
+  const field = place?.persons();
+  const isThere = field !== undefined && place?.focused() === field;
   if (isThere && leave) field.blur();
   return isThere;
 }
@@ -258,37 +269,24 @@ export function fillBeside(
   field: Element,
   { text, leaves = false }: { readonly text: string; readonly leaves?: boolean },
 ): boolean {
-  const PLACE = Symbol.for('orvan.place');
-  const PERSONS = Symbol.for('orvan.personsField');
-  const { [PLACE]: kept, [PERSONS]: own }: { [PLACE]?: Place; [PERSONS]?: HTMLElement } = window as object;
-  const saysDone = (isDone: boolean) => {
-    if (isDone) kept?.giveBack();
-    else if (kept) Object.assign(kept, { isTasksTurn: true, keys: [] });
-    return isDone;
-  };
-  // Many editors write in a frame of their own.
-  const innerFocus = (element: Element) =>
-    (element.shadowRoot ?? (element as Partial<HTMLIFrameElement>).contentDocument)?.activeElement;
-  let active = (own?.ownerDocument ?? document).activeElement;
-  for (let inner = active; inner; inner = innerFocus(inner) ?? null) active = inner;
+  const { [Symbol.for('orvan.place')]: place } = window as object as Readonly<Record<symbol, Place>>;
+  if (!place) return false;
+  const own = place.persons();
+  const active = place.focused();
   const isText =
     field instanceof HTMLTextAreaElement ||
     (field instanceof HTMLInputElement && /^(?:email|number|search|tel|text|url)$/.test(field.type));
-  const isLeft = leaves && field === active && (!own?.isContentEditable || kept?.caret);
-  if (!own || own === field || !isText || !(own === active || isLeft)) return saysDone(false);
-  if (field.readOnly || field.matches(':disabled') || !field.checkVisibility()) return saysDone(false);
-  const selection = own.ownerDocument.getSelection();
-  const marked = own === active && selection?.rangeCount ? selection.getRangeAt(0) : kept?.caret;
-  const range = own.isContentEditable ? marked : undefined;
-  const place =
-    range && ([range.startContainer, range.startOffset, range.endContainer, range.endOffset] as const);
+  const isFree = active === own || (leaves && active === field);
+  place.takeKeys(field as HTMLElement);
+  if (!own?.isConnected || own === field || !isText || !isFree) return false;
+  if (field.readOnly || field.matches(':disabled') || !field.checkVisibility()) return false;
   const before = field.value;
   field.focus({ preventScroll: true });
   field.select();
   if (text) document.execCommand('insertText', false, text);
   else if (before) document.execCommand('delete');
   const isTaken = field.value !== before || before === text;
-  own.focus({ preventScroll: true });
-  if (place) selection?.setBaseAndExtent(...place);
-  return saysDone(isTaken);
+  place.goTo(own);
+  if (isTaken) place.giveBack();
+  return isTaken;
 }

@@ -28,7 +28,7 @@ import { commitmentSubject, fieldsSentWith, filledFields, openedOn, usedControl 
 import { isPartOfField, isSwitch, pressedOpener } from './forms.in-page.ts';
 import { leadsOn, noteAnswered, noteLeft, saysNext } from './next-page.ts';
 import { assertUnprotected } from './observe.ts';
-import { giveUpReplaced, type Hands, hasWrittenSince, keepingPlace, takeWorkTo } from './own-words.ts';
+import { giveUpReplaced, hasWrittenSince, keepingPlace, takeWorkTo } from './own-words.ts';
 import { holdPage, reloadUnasked } from './page-hold.ts';
 import type { HeldRequest, Watch } from './reading-barrier.ts';
 import { actionsUsed, type BrowserRun, type Observation, type TaskRecord } from './run-state.ts';
@@ -131,7 +131,9 @@ export async function execute(run: BrowserRun, step: Step, effect: BrowserEffect
   try {
     if (!(step.isSpent || step.isPressed)) {
       const work = () => dispatch(run, action);
-      const sending = mcpReadTools.has(tool) ? work() : keepingPlace(page, handsOf(run, step), work);
+      const sending = mcpReadTools.has(tool)
+        ? work()
+        : keepingPlace(page, work, { isAsking: () => run.hold.session.dialogOpen });
       run.lastToolResult = await sending.catch((error) => {
         // The address of a file opens no page.
         if (tool === 'browser_navigate' && traffic.downloads.length > 0) return '';
@@ -292,19 +294,6 @@ export function isFilledForm(
 
 /** Whether a step only prepares something. It may have happened in part, and shows on the page. */
 export const onlyPrepares = ({ proposal: { tool }, args }: Step) => PREPARING_TOOLS.has(tool) && !args.submit;
-/** With what a step comes to the page, and whether it puts the caret into a field. */
-function handsOf({ observation, work, hold }: BrowserRun, { proposal: { tool }, args }: Step): Hands {
-  const { role = '' } = findNode(observation.snapshot, args.target) ?? {};
-  const clicksField = tool === 'browser_click' && /^(?:textbox|searchbox|combobox|spinbutton)$/.test(role);
-  const isFilledIn = tool === 'browser_fill_form' || (tool === 'browser_type' && !args.slowly);
-  const isPointed = tool === 'browser_click' || tool === 'browser_hover';
-  return {
-    ownInputs: work.ownInputs,
-    hands: tool === 'browser_canvas_input' ? 'keys' : 'others',
-    pressesField: clicksField || !(isFilledIn || isPointed),
-    isAsking: () => hold.session.dialogOpen,
-  };
-}
 export const TYPING_TOOLS: ReadonlySet<string> = new Set<BrowserToolName>([
   'browser_type',
   'browser_fill_form',
@@ -366,17 +355,17 @@ function dispatch(run: BrowserRun, action: Action): Promise<string> {
 
 const callPageTool: Dispatch = async (run, { proposal, args, effect }, signal) => {
   const { hold, observation } = run;
-  if (proposal.tool === 'browser_press_key' && !hold.session.dialogOpen) await takeCaret(run, args);
+  if (proposal.tool === 'browser_press_key' && !hold.session.dialogOpen) await takeCaret(run);
   const options = { allowObscuredLinkNavigation: effect === 'navigate', seenAt: observation.at };
   const reply = await hold.session.call(proposal.tool, args, signal, options);
   return (reply.split('### Snapshot', 1)[0] ?? '').slice(0, LONGEST_RESULT);
 };
 
 /** Brings the caret to where the planner has seen it: the person may be writing elsewhere, and a key would go there. */
-async function takeCaret({ page, observation }: BrowserRun, { key = '', times = 1 }: ActionArguments) {
+async function takeCaret({ page, observation }: BrowserRun) {
   const reference = focusedReference(observation.snapshot);
   const element = (reference && (await findElement(page, reference))) || (await page.$('body'));
-  await element?.evaluate(takeKeys, Array<string>(times).fill(key));
+  await element?.evaluate(takeKeys);
   if (reference) await element?.focus();
   else await page.evaluate(isInPersonsField, true);
   await releaseHandles([element]);

@@ -6,7 +6,7 @@ import { inFrames } from '../safety/bounded-read.ts';
 import { focusedReference } from '../session/snapshot-text.ts';
 import { lastWriting, noteWriting } from '../targets/field-state.in-page.ts';
 import { type FieldState, type FieldStateEntry, holdsText } from '../targets/field-state.ts';
-import { keepPlace, type PlaceTaking, returnPlace } from '../targets/own-place.in-page.ts';
+import { keepPlace, returnPlace } from '../targets/own-place.in-page.ts';
 import type { ActionArguments } from './execute.ts';
 import type { Observation, RunState } from './run-state.ts';
 
@@ -78,9 +78,7 @@ export async function watchOpenDocuments(page: Page): Promise<void> {
 /** How long the caret's place is kept. Whoever looks away for longer sees where it is when they come back. */
 const PLACE_LIMIT_MS = 60_000;
 
-export interface Hands extends PlaceTaking {
-  /** Whether they may press a field, as the person does who comes to it. */
-  readonly pressesField: boolean;
+interface Hands {
   /** The next work needs the caret where this one leaves it, such as for a list that would close. */
   readonly goesOn?: boolean;
   /** A page that asks something answers nothing itself. */
@@ -90,18 +88,15 @@ export interface Hands extends PlaceTaking {
 /** Does what takes the caret, and lets the person go on where they were writing. */
 export async function keepingPlace<Result>(
   page: Page,
-  { ownInputs, hands, pressesField, goesOn = false, isAsking = () => false }: Hands,
   work: () => Promise<Result>,
+  { goesOn = false, isAsking = () => false }: Hands = {},
 ): Promise<Result> {
-  const since = pressesField ? Number.POSITIVE_INFINITY : Date.now();
-  const taking = { ownInputs: ownInputs.map(({ from, to }) => ({ from, to })), hands };
-  if (!isAsking()) await inFrames(page, (frame) => frame.evaluate(keepPlace, taking));
+  if (!isAsking()) await inFrames(page, (frame) => frame.evaluate(keepPlace));
   try {
     return await work();
   } finally {
     // Not waited for: where the work has led to another page, that would answer only once it is there.
-    if (!goesOn && !isAsking())
-      void inFrames(page, (frame) => frame.evaluate(returnPlace, { limitMs: PLACE_LIMIT_MS, since }));
+    if (!goesOn && !isAsking()) void inFrames(page, (frame) => frame.evaluate(returnPlace, PLACE_LIMIT_MS));
   }
 }
 

@@ -1,5 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises';
-import type { Dialog } from 'playwright-core';
+import type { Dialog, Locator } from 'playwright-core';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 
 import { type JsonRecord, membersOf } from '#shared/checks.ts';
@@ -634,7 +634,7 @@ test.each([
   const after =
     (letters: string, move: Move): Move =>
     async (...seen) => {
-      await task.page.keyboard.type(letters);
+      await task.person.type(letters);
       return move(...seen);
     };
   const slowly: Move = (ref) =>
@@ -648,7 +648,7 @@ test.each([
     after(' is', done('Not sent')),
     done('Not sent'),
   ]);
-  await letterField().click();
+  await task.person.click(letterField());
   await task.page.keyboard.press('End');
   await task.run();
   const written = await letterField().evaluate((field, key) => String(Reflect.get(field, key)), text);
@@ -666,8 +666,8 @@ test('whoever writes in a field has the keyboard at each moment in which the tas
     addEventListener('focusin', () => setTimeout(() => keyboard.push(document.activeElement.ariaLabel)));
   </script>`;
   await using task = await openTask(`${letter}${FORM}`, [type('Name', 'Ada'), done('Not sent')]);
-  await task.page.getByLabel('Letter').click();
-  await task.page.keyboard.type('Dear');
+  await task.person.click(task.page.getByLabel('Letter'));
+  await task.person.type('Dear');
   await task.run();
   expect(await task.page.getByLabel('Name').inputValue()).toBe('Ada');
   expect(new Set(await task.page.evaluate<string[]>('keyboard'))).toEqual(new Set(['Letter']));
@@ -681,11 +681,10 @@ test('whoever comes to a field while the task fills in others goes on there, and
   let written = '';
   let isOver = false;
   const writing = task.page.waitForFunction('isTicked').then(async () => {
-    await letter.click();
+    await task.person.click(letter);
     while (!isOver) {
-      await task.page.keyboard.type('Dear all ');
+      await task.person.type('Dear all ');
       written += 'Dear all ';
-      await sleep(50);
     }
   });
   await task.run().finally(() => (isOver = true));
@@ -698,9 +697,9 @@ test('whoever writes in a field goes on there also while the task ticks a box', 
     <script>var isTicked = false</script><p>Ready</p>`;
   await using task = await openTask(html, [click('prepare', 'Gift'), done('Ready')]);
   const letter = task.page.getByLabel('Letter');
-  await letter.click();
-  await task.page.keyboard.type('Dear');
-  const writing = task.page.waitForFunction('isTicked').then(() => task.page.keyboard.type(' all of you'));
+  await task.person.click(letter);
+  await task.person.type('Dear');
+  const writing = task.page.waitForFunction('isTicked').then(() => task.person.type(' all of you'));
   await Promise.all([task.run(), writing]);
   expect([await letter.inputValue(), await task.page.getByLabel('Gift').isChecked()]).toEqual([
     'Dear all of you',
@@ -710,80 +709,86 @@ test('whoever writes in a field goes on there also while the task ticks a box', 
 
 test('whoever writes in a field goes on there also between a click of the task on another and its text', async () => {
   await using tab = await tabs.open('<textarea id="letter"></textarea><input id="name">');
-  const [letter, name] = [tab.page.locator('#letter'), tab.page.locator('#name')];
-  await letter.click();
-  await tab.page.keyboard.type('Dear');
-  const hands = { ownInputs: [{ from: Date.now(), to: Infinity, targets: [] }], hands: 'others' } as const;
-  await keepingPlace(tab.page, { ...hands, pressesField: true }, () => name.click());
-  await keepingPlace(tab.page, { ...hands, pressesField: false }, async () => {
-    await tab.page.keyboard.type(' all');
+  const { page, person } = tab;
+  const [letter, name] = [page.locator('#letter'), page.locator('#name')];
+  await person.click(letter);
+  await person.type('Dear');
+  await keepingPlace(page, () => name.click());
+  await keepingPlace(page, async () => {
+    await person.type(' all');
     expect(await name.evaluate(fillBeside, { text: 'Ada' })).toBe(true);
   });
   expect([await letter.inputValue(), await name.inputValue()]).toEqual(['Dear all', 'Ada']);
 
   // What waited while a list was open comes before what follows.
-  await keepingPlace(tab.page, { ...hands, pressesField: false, goesOn: true }, async () => {
-    await name.evaluate(takeKeys, []);
-    await tab.page.keyboard.type(' of', { delay: 30 });
-  });
-  await keepingPlace(tab.page, { ...hands, pressesField: false }, async () => {
+  const listStaysOpen = { goesOn: true };
+  await keepingPlace(
+    page,
+    async () => {
+      await name.evaluate(takeKeys);
+      await person.type(' of');
+    },
+    listStaysOpen,
+  );
+  await keepingPlace(page, async () => {
     await name.evaluate(fillBeside, { text: 'Eve' });
-    await tab.page.keyboard.type(' you', { delay: 30 });
+    await person.type(' you');
   });
   await expect.poll(() => letter.inputValue()).toBe('Dear all of you');
 });
 
-test('whoever writes beside an editor that stands in a frame goes on there while the task writes in it', async () => {
-  const frame = `<iframe srcdoc="<body contenteditable></body>"></iframe>`;
-  await using tab = await tabs.open(`<textarea id="letter"></textarea>${frame}`);
-  const { keyboard } = tab.page;
-  const [letter, editor] = [tab.page.locator('#letter'), tab.page.frameLocator('iframe').locator('body')];
-  await letter.click();
-  await keyboard.type('Dear', { delay: 30 });
-  const hands = { ownInputs: [{ from: Date.now(), to: Infinity, targets: [] }], hands: 'others' } as const;
-  await keepingPlace(tab.page, { ...hands, pressesField: true }, () => editor.click());
-  await keepingPlace(tab.page, { ...hands, pressesField: false }, async () => {
-    await keyboard.type(' all', { delay: 30 });
-    await editor.click();
-    await editor.evaluate(takeKeys, [...'Hello']);
-    for (const letters of ['He', ' of']) await keyboard.type(letters, { delay: 30 });
-    // The frame may answer late to the end of the step before.
-    await tab.page.frames().at(-1)!.evaluate(returnPlace, { limitMs: 60_000, since: 0 });
-    for (const letters of ['llo', ' you']) await keyboard.type(letters, { delay: 30 });
-  });
-  await expect.poll(() => letter.inputValue()).toBe('Dear all of you');
-  expect(await editor.innerText()).toBe('Hello');
-});
-
-test('whoever begins to write only when the task is on its way to its field goes on there', async () => {
-  await using tab = await tabs.open('<textarea id="letter"></textarea><input id="name">');
-  const { keyboard } = tab.page;
-  const [letter, name] = [tab.page.locator('#letter'), tab.page.locator('#name')];
-  const hands = { ownInputs: [{ from: Date.now(), to: Infinity, targets: [] }], hands: 'others' } as const;
-  await keepingPlace(tab.page, { ...hands, pressesField: true }, async () => {
-    await letter.click();
-    await keyboard.type('Dear', { delay: 30 });
-    await name.click();
-    await keyboard.type(' all', { delay: 30 });
-  });
-  expect([await letter.inputValue(), await name.inputValue()]).toEqual(['Dear all', '']);
-});
+test.each([
+  ['a field', '<textarea id="letter"></textarea>'],
+  ['an editor', '<div id="letter" contenteditable style="height: 50px"></div>'],
+])(
+  'the letters of whoever writes in %s and those of the task beside them each stay in their own',
+  async (_, html) => {
+    const frame = `<iframe srcdoc="<body contenteditable></body>"></iframe>`;
+    await using tab = await tabs.open(`${html}${frame}`);
+    const { page, person } = tab;
+    const [letter, editor] = [page.locator('#letter'), page.frameLocator('iframe').locator('body')];
+    await keepingPlace(page, async () => {
+      // They have only clicked there when the task takes the caret.
+      await person.click(letter);
+      await editor.click();
+      await person.type('see ');
+      await editor.click();
+      await editor.evaluate(takeKeys);
+      // Both press the same keys, and the person also clicks into their field once more.
+      for (const letters of ['see', ' me']) {
+        await Promise.all([page.keyboard.type(letters, { delay: 40 }), person.type(letters)]);
+        await person.click(letter);
+      }
+      // The frame may answer late to the end of the step before.
+      await page.frames().at(-1)!.evaluate(returnPlace, 60_000);
+      await Promise.all([page.keyboard.type(' so', { delay: 40 }), person.type(' so')]);
+    });
+    const text = async (field: Locator) =>
+      (await field.evaluate((one) => ('value' in one ? String(one.value) : one.textContent))).replaceAll(
+        '\u00a0',
+        ' ',
+      );
+    const written = () => Promise.all([letter, editor].map(text));
+    await expect.poll(written).toEqual(['see see me so', 'see me so']);
+  },
+);
 
 test('a task that types slowly still has its own letters, and the person theirs', async () => {
   const hurry =
     '<script>const wait = setTimeout; window.setTimeout = (then, ms) => wait(then, ms / 100)</script>';
   await using tab = await tabs.open(`${hurry}<textarea id="letter"></textarea><input id="name">`);
-  const { keyboard } = tab.page;
-  const [letter, name] = [tab.page.locator('#letter'), tab.page.locator('#name')];
-  await letter.click();
-  await keyboard.type('Dear', { delay: 30 });
-  const hands = { ownInputs: [{ from: Date.now(), to: Infinity, targets: [] }], hands: 'others' } as const;
-  await keepingPlace(tab.page, { ...hands, pressesField: false }, async () => {
-    await name.evaluate(takeKeys, [...'Ada']);
+  const { page, person } = tab;
+  const [letter, name] = [page.locator('#letter'), page.locator('#name')];
+  await person.click(letter);
+  await person.type('Dear');
+  await keepingPlace(page, async () => {
+    await name.evaluate(takeKeys);
     await name.focus();
-    await keyboard.type('A ');
-    await tab.page.evaluate(() => new Promise((then) => setTimeout(then, 20_000)));
-    await keyboard.type('daall');
+    await page.keyboard.type('A');
+    await person.type(' ');
+    await page.evaluate(() => new Promise((then) => setTimeout(then, 20_000)));
+    await page.keyboard.type('da');
+    await person.type('all');
   });
   await expect.poll(() => letter.inputValue()).toBe('Dear all');
   expect(await name.inputValue()).toBe('Ada');
@@ -803,13 +808,13 @@ test('a key of the task goes to the field that it has filled in, and not into wh
     <input aria-label="New" onkeydown="if (event.key === 'Enter') added.append(value)"><p id="added">List: </p>`;
   const enter: Move = () => act('prepare', 'browser_press_key', { key: 'Enter' });
   const goOn: Move = async (...seen) => {
-    await task.page.keyboard.type(' all', { delay: 30 });
+    await task.person.type(' all');
     return done('New')(...seen);
   };
   await using task = await openTask(html, [type('New', 'Milk'), enter, goOn, done('New')]);
   const letter = task.page.getByLabel('Letter');
-  await letter.click();
-  await task.page.keyboard.type('Dear', { delay: 30 });
+  await task.person.click(letter);
+  await task.person.type('Dear');
   await task.run();
   expect([await task.page.textContent('#added'), await letter.inputValue()]).toEqual([
     'List: Milk',

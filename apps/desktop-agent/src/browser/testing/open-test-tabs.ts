@@ -1,5 +1,7 @@
 import { EventEmitter } from 'node:events';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { Locator } from 'playwright-core';
 import { vi } from 'vitest';
 
 import {
@@ -107,6 +109,19 @@ export async function openTestTabs(engineSwitches?: Readonly<Record<string, stri
       view,
       page,
       session,
+      /** Whoever uses the tab beside automation. The page's own keyboard and mouse are automation's. */
+      person: {
+        async click(field: Locator) {
+          const { x, y, width, height } = (await field.boundingBox())!;
+          await view.pointer({ type: 'click', x: x + width / 2, y: y + height / 2 });
+        },
+        async type(text: string) {
+          for (const key of text) {
+            await view.press({ key });
+            await sleep(30);
+          }
+        },
+      },
       /** Takes a snapshot. `ref` gives the reference of the first node of that name or text. */
       async look() {
         const snapshot = await session.call('browser_snapshot');

@@ -42,7 +42,7 @@ export async function executeRecordedBrowserAction(
     case 'fill': {
       const text = step.value ?? '';
       if (!needsCaret && (await target.evaluate(fillBeside, { text, leaves: true }, options))) return;
-      await target.evaluate(takeKeys, [], options);
+      await target.evaluate(takeKeys, undefined, options);
       return type(page, target, text);
     }
     case 'select':
@@ -50,7 +50,7 @@ export async function executeRecordedBrowserAction(
     case 'check':
       return tick(target, step);
     case 'press':
-      await target.evaluate(takeKeys, [step.key || 'Enter'], options);
+      await target.evaluate(takeKeys, undefined, options);
       return target.press(step.key || 'Enter', options);
     case 'drag':
       return drag(page, step, target);
@@ -79,23 +79,17 @@ async function type(page: Page, target: Locator, value: string): Promise<void> {
     const rest = wanted.startsWith(now) ? wanted.slice(now.length) : null;
     if (rest === null) await correct(page, target, now, wanted);
     else if (/\n/.test(rest) || rest.length > MOST_KEYS) await page.keyboard.insertText(rest);
-    else await press(target, rest);
+    else await target.pressSequentially(rest, options);
     return restoreEmptyLines(page, target, text);
   }
   const last = text.at(-1) ?? '';
   if (!/[\p{L}\p{N}]/u.test(last)) return target.fill(text, options);
   await target.fill(text.slice(0, -1), options);
-  await press(target, last);
+  await target.pressSequentially(last, options);
   const { written: typed } = await target
     .evaluate(takeUpField, null, within(1000))
     .catch(() => ({ written: text }));
   if (!typed.startsWith(text)) await target.fill(text, options);
-}
-
-async function press(field: Locator, letters: string): Promise<void> {
-  const options = within(15_000);
-  await field.evaluate(takeKeys, [...letters], options);
-  await field.pressSequentially(letters, options);
 }
 
 /** Writes only what differs: what is written anew loses its bold words, links and lists. */

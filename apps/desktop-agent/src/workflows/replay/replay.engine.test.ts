@@ -85,6 +85,7 @@ async function openReplay(markup: TestPage, steps: RecordedStep[], path = '', na
     stored,
     page: tab.page,
     view: tab.view,
+    person: tab.person,
     validate: () => replays.validateRecordedWorkflowBeforeSave(input),
     replay: async ({ submitForReview = false, startsAnew = false, isInUse = false } = {}) =>
       replays.replayRecordedWorkflow(await stored(), {
@@ -982,7 +983,7 @@ test.each([
 test('whoever writes in another field goes on there while the page is filled in', async () => {
   const names = ['Name', 'Street', 'Town', 'Country'];
   const fields = names.map((name) => `<input id="${name}">`).join('');
-  const { replay, page } = await openReplay(
+  const { replay, page, person } = await openReplay(
     `<button onclick="out.textContent = 'Done'">Begin</button>${OUT}<textarea id="letter"></textarea>${fields}
      <input id="red" type="radio" name="hue"><input id="blue" type="radio" name="hue"><select id="size"><option>S<option>M</select>`,
     [
@@ -1001,9 +1002,9 @@ test('whoever writes in another field goes on there while the page is filled in'
   let written = '';
   let isOver = false;
   const writing = page.waitForFunction("out.textContent === 'Done'").then(async () => {
-    await page.locator('#letter').click();
+    await person.click(page.locator('#letter'));
     while (!isOver) {
-      await page.keyboard.type('Dear all ');
+      await person.type('Dear all ');
       written += 'Dear all ';
     }
   });
@@ -1020,7 +1021,7 @@ test.each([
 ])('whoever writes in %s loses no letter to a replay that presses keys', async (_, letter) => {
   const control = { tag: 'input' };
   const days = ['Mon', 'Tue', 'Wed', 'Thu', 'Fri'];
-  const { replay, page } = await openReplay(
+  const { replay, page, person } = await openReplay(
     `<button onclick="out.textContent = 'Done'">Begin</button>${OUT}${letter}
      <input id="day" onkeydown="if (event.key === 'Enter') { days.append(value + ' '); value = '' }"><p id="days"></p>
      <div id="note" contenteditable></div>`,
@@ -1036,9 +1037,9 @@ test.each([
   let written = '';
   let isOver = false;
   const writing = page.waitForFunction("out.textContent === 'Done'").then(async () => {
-    await page.locator('#letter').click();
+    await person.click(page.locator('#letter'));
     while (!isOver) {
-      await page.keyboard.type('Dear all ', { delay: 30 });
+      await person.type('Dear all ');
       written += 'Dear all ';
     }
   });
@@ -1060,7 +1061,7 @@ test.each([
   'whoever writes in %s goes on there also between a click on another one and its text',
   async (_, letter) => {
     const field = { selector: '#name', control: { tag: 'input' } };
-    const { replay, page } = await openReplay(
+    const { replay, page, person } = await openReplay(
       `${letter}<input id="name"><p>Done</p><script>
       // The fill looks at the field first, and a key that comes meanwhile waits until it has.
       const { get, set } = Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value');
@@ -1078,9 +1079,9 @@ test.each([
         { action: 'fill', ...field, value: 'Ada' },
       ],
     );
-    await page.locator('#letter').click();
-    await page.keyboard.type('Dear');
-    const writing = page.waitForEvent('console').then(() => page.keyboard.type(' all'));
+    await person.click(page.locator('#letter'));
+    await person.type('Dear');
+    const writing = page.waitForEvent('console').then(() => person.type(' all'));
     await Promise.all([replay(), writing]);
     const written = ['letter', 'name'].map((id) => page.locator(`#${id}`).evaluate(textInField));
     expect(await Promise.all(written)).toEqual(['Dear all', 'Ada']);

@@ -21,6 +21,7 @@ import {
   createPageTraffic,
   currentBrowserExecutionOwner,
   holdsOwnWords,
+  keepingPlace,
   leaveDocument,
   leaveUnasked,
   readBrowserContext,
@@ -57,7 +58,7 @@ import {
   type VerificationTools,
   verifyRecordedWorkflowOutcome,
 } from './verify-outcome.ts';
-import { besidePerson, pagesOpenedBy, type Stage, type Walk, walkRecordedSteps } from './walk-steps.ts';
+import { pagesOpenedBy, type Stage, type Walk, walkRecordedSteps } from './walk-steps.ts';
 
 const MOST_RECOVERIES = 2;
 const LOST_FORMAT =
@@ -269,7 +270,7 @@ async function reachOutcome(
       ...{ goal: facts.requestedOutcome, recordedWorkflow: facts, failure, attempt, entered, witness },
       comeToRest: () => comeToRest(stage.traffic, tools.patience, typing),
     };
-    const recovery = await besidePerson(stage.page, walk.ownInputs, null, () =>
+    const recovery = await keepingPlace(stage.page, () =>
       tools.adaptRecordedWorkflowReplay(stage.runtime, stage.page, request),
     );
     throwIfRequestCancelled();

@@ -85,8 +85,6 @@ export interface Walk {
   /** What still has to stand there at the end. */
   readonly entered: Entered;
   readonly texts: Texts;
-  /** When it had its hands on a page. */
-  readonly ownInputs: { readonly from: number; to: number }[];
 }
 
 export async function walkRecordedSteps(stage: Stage, steps: readonly RecordedStep[]): Promise<Walk> {
@@ -97,7 +95,6 @@ export async function walkRecordedSteps(stage: Stage, steps: readonly RecordedSt
     unformatted: new Set(),
     entered: new Map(),
     texts: new Map(),
-    ownInputs: [],
   };
   let observedThrough = -1;
   let actedAt = '';
@@ -251,7 +248,7 @@ async function act(
   remaining: readonly RecordedStep[],
   walk: Walk,
 ): Promise<boolean> {
-  const { unformatted, entered, texts, ownInputs } = walk;
+  const { unformatted, entered, texts } = walk;
   let target = await resolveRecordedReplayStep(stage, step, remaining);
   if (stage.traffic.isAwaited) {
     // A form may stand there before its values do.
@@ -279,37 +276,13 @@ async function act(
       : !hasOwnFormat(step);
     unformatted[isRestored ? 'delete' : 'add'](editor);
   };
-  await besidePerson(
-    stage.page,
-    ownInputs,
-    step.action,
-    () => inPresentText(texts, step, target, remaining, perform),
-    step.action === 'fill' && choosesNext,
-  );
+  await keepingPlace(stage.page, () => inPresentText(texts, step, target, remaining, perform), {
+    goesOn: step.action === 'fill' && choosesNext,
+  });
   const staysInTab = (next?.tab ?? 0) === (step.tab ?? 0);
   if ((step.action === 'click' || step.action === 'press') && next?.url && staysInTab)
     await stage.moveTo(await recordedPageAfterClick(stage, before, next.url));
   return true;
-}
-
-/** Works on a page on which the person may be writing, and lets them go on in their field. */
-export async function besidePerson<Result>(
-  page: Page,
-  ownInputs: Walk['ownInputs'],
-  action: RecordedStep['action'] | null,
-  work: () => Promise<Result>,
-  goesOn = false,
-): Promise<Result> {
-  const input = { from: Date.now(), to: Number.POSITIVE_INFINITY };
-  ownInputs.push(input);
-  // A step says itself when it presses keys.
-  const hands = action ? 'others' : 'keys';
-  const pressesField = !isOneOf(action, ['fill', 'select']);
-  try {
-    return await keepingPlace(page, { ownInputs, hands, pressesField, goesOn }, work);
-  } finally {
-    input.to = Date.now();
-  }
 }
 
 /**
