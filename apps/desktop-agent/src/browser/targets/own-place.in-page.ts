@@ -1,5 +1,4 @@
-import { isByAutomation } from '#shared/browser/automation-input.ts';
-import { withHelper } from './shown.in-page.ts';
+import type { isByAutomation } from '#shared/browser/automation-input.ts';
 
 /** Where the person writes in a page while a task works there, too. One for all documents that it shows from its own site. */
 interface Place {
@@ -27,7 +26,7 @@ interface Stroke {
  * Keeps the person's place while the task writes in the document and takes the caret along. Whoever was in another
  * field then goes on there as soon as they write, and not in the task's.
  */
-export const keepPlace = withHelper(isByAutomation, (isTasks): void => {
+export function keepPlace(isTasks: typeof isByAutomation): void {
   const PLACE = Symbol.for('orvan.place');
   /** After this nobody will end the task's turn any more, as when its next step has failed. */
   const LONGEST_TURN_MS = 5_000;
@@ -233,7 +232,7 @@ export const keepPlace = withHelper(isByAutomation, (isTasks): void => {
       ],
     };
   }
-});
+}
 
 /** Gives the person's place back once the task has written. For so long their next key still goes there. */
 export function returnPlace(limitMs: number): void {

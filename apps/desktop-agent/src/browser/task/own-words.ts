@@ -1,5 +1,6 @@
 // What the person writes on the page while a task works there stays theirs.
 import type { Page } from 'playwright-core';
+import { isByAutomation } from '#shared/browser/automation-input.ts';
 import { saysYes } from '#shared/browser/tool-arguments.ts';
 import { isFilledIn } from '../native/filled-in.ts';
 import { inFrames } from '../safety/bounded-read.ts';
@@ -7,6 +8,7 @@ import { focusedReference } from '../session/snapshot-text.ts';
 import { lastWriting, noteWriting } from '../targets/field-state.in-page.ts';
 import { type FieldState, type FieldStateEntry, holdsText } from '../targets/field-state.ts';
 import { keepPlace, returnPlace } from '../targets/own-place.in-page.ts';
+import { withHelper } from '../targets/shown.in-page.ts';
 import type { ActionArguments } from './execute.ts';
 import type { Observation, RunState } from './run-state.ts';
 
@@ -91,7 +93,7 @@ export async function keepingPlace<Result>(
   work: () => Promise<Result>,
   { goesOn = false, isAsking = () => false }: Hands = {},
 ): Promise<Result> {
-  if (!isAsking()) await inFrames(page, (frame) => frame.evaluate(keepPlace));
+  if (!isAsking()) await inFrames(page, (frame) => frame.evaluate(withHelper(isByAutomation, keepPlace)));
   try {
     return await work();
   } finally {
