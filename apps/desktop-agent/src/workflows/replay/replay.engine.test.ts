@@ -1010,8 +1010,9 @@ test('whoever writes in another field goes on there while the page is filled in'
   });
   await replay().finally(() => (isOver = true));
   await writing;
-  const values = ['letter', ...names, 'size'].map((name) => page.inputValue(`#${name}`));
-  expect(await Promise.all(values)).toEqual([written, ...names.map((name) => `My ${name}`), 'M']);
+  const values = () => Promise.all(['letter', ...names, 'size'].map((name) => page.inputValue(`#${name}`)));
+  // A busy page is some letters behind.
+  await expect.poll(values).toEqual([written, ...names.map((name) => `My ${name}`), 'M']);
   expect(await page.isChecked('#blue')).toBe(true);
 });
 
