@@ -45,6 +45,14 @@ export function keepPlace(isTasks: typeof isByAutomation): void {
   place.begin();
 
   function createPlace(): Place {
+    const MOVES: Readonly<Record<string, readonly [direction: string, granularity: string]>> = {
+      ArrowLeft: ['left', 'character'],
+      ArrowRight: ['right', 'character'],
+      ArrowUp: ['backward', 'line'],
+      ArrowDown: ['forward', 'line'],
+      Home: ['backward', 'lineboundary'],
+      End: ['forward', 'lineboundary'],
+    };
     const carets = new WeakMap<Element, Range>();
     const held: (Stroke & { readonly field: HTMLElement })[] = [];
     const focused = () => {
@@ -121,9 +129,9 @@ export function keepPlace(isTasks: typeof isByAutomation): void {
         return;
       }
       if (isTasksTurn && persons && persons !== tasks) {
-        const isEdit = isShortcut ? /^[avxyz]$/i.test(key) : /^(?:Arrow.*|Home|End|Delete|Tab)$/.test(key);
-        if (isTyped) held.push({ key, shiftKey, field: persons });
-        if (!isTyped && !isEdit) return;
+        const isWritten = isTyped || (!isShortcut && (key === 'Delete' || key in MOVES));
+        if (isWritten) held.push({ key, shiftKey, field: persons });
+        if (!isWritten && !(isShortcut ? /^[avxyz]$/i.test(key) : key === 'Tab')) return;
         event.preventDefault();
         event.stopImmediatePropagation();
         clearTimeout(patience);
@@ -188,13 +196,20 @@ export function keepPlace(isTasks: typeof isByAutomation): void {
     /** Does in the field what a key does there. */
     function write(stroke: Stroke, field: HTMLElement): void {
       const { key, shiftKey } = stroke;
+      const move = MOVES[key];
+      if (move) {
+        field.ownerDocument.getSelection()?.modify(shiftKey ? 'extend' : 'move', ...move);
+        return;
+      }
       const line = shiftKey ? 'insertLineBreak' : 'insertParagraph';
       const [inputType, command] =
         key === 'Enter'
           ? [line, line]
           : key === 'Backspace'
             ? ['deleteContentBackward', 'delete']
-            : ['insertText', 'insertText'];
+            : key === 'Delete'
+              ? ['deleteContentForward', 'forwardDelete']
+              : ['insertText', 'insertText'];
       if (key === 'Enter' && !pressEnter(stroke, field)) return;
       // Editors that keep their text themselves hear only of this, which no command tells them.
       const data = key.length > 2 ? null : key;

@@ -773,6 +773,28 @@ test.each([
   },
 );
 
+test.each([
+  ['a field', '<textarea id="letter"></textarea>'],
+  ['an editor', '<div id="letter" contenteditable style="height: 50px"></div>'],
+])('whoever corrects a word in %s while the task types elsewhere corrects it there', async (_, html) => {
+  await using tab = await tabs.open(`${html}<input id="name">`);
+  const [letter, name] = [tab.page.locator('#letter'), tab.page.locator('#name')];
+  await tab.person.click(letter);
+  await keepingPlace(tab.page, async () => {
+    await name.evaluate(takeKeys);
+    await name.focus();
+    await tab.page.keyboard.type('A');
+    for (const key of ['a', 'c', 'ArrowLeft', 'b', 'End', 'd', 'Home', 'Delete', 'A']) {
+      await tab.view.press({ key });
+      await sleep(30);
+    }
+    await tab.page.keyboard.type('da');
+  });
+  const text = () => letter.evaluate((one) => ('value' in one ? one.value : one.textContent));
+  await expect.poll(text).toBe('Abcd');
+  expect(await name.inputValue()).toBe('Ada');
+});
+
 test('a task that types slowly still has its own letters, and the person theirs', async () => {
   const hurry =
     '<script>const wait = setTimeout; window.setTimeout = (then, ms) => wait(then, ms / 100)</script>';
