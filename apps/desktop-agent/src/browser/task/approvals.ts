@@ -157,7 +157,7 @@ function pause(run: BrowserRun, step: Step): TaskExecution {
     expires,
     cache: run.cache.pending,
     reviewed: observation,
-    hasOthersWords: holdsOthersWords(run),
+    hasOthersWords: holdsOthersWords(run, step.seen),
     taskId: currentBrowserExecutionOwner()?.taskId,
     request,
     stopWatching() {
@@ -172,9 +172,12 @@ function pause(run: BrowserRun, step: Step): TaskExecution {
   return request;
 }
 
-/** Whether the page holds words that the task has not typed. */
-export function holdsOthersWords({ observation, ownTexts }: BrowserRun): boolean {
-  return observation.fieldState.some((field) => {
+/** Whether the page holds words that the task has not typed, also those that it no longer shows since a press. */
+export function holdsOthersWords(
+  { observation, ownTexts }: BrowserRun,
+  seen: Observation = observation,
+): boolean {
+  return [...observation.fieldState, ...seen.fieldState].some((field) => {
     const { target, firstTarget = target } = field;
     return field.changedByPerson || (holdsText(field) && field.value && !ownTexts.has(firstTarget));
   });

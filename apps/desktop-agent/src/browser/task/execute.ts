@@ -52,6 +52,8 @@ export interface Step {
   readonly seenArgs?: ActionArguments;
   /** The page has emptied its fields with it, so it can't be done again: what was held is sent by itself. */
   readonly isSpent?: boolean;
+  /** False where loading the page anew would lose words that the task has not typed, also some that are hidden by now. */
+  readonly mayLoad?: boolean;
   /** What was held can go as it is, so the press isn't made again. */
   readonly isPressed?: boolean;
   /** The page was loaded anew since. The control is the same one there, if it shows it. */
@@ -142,7 +144,7 @@ export async function execute(run: BrowserRun, step: Step, effect: BrowserEffect
     }
     if (TYPING_TOOLS.has(tool)) for (const target of targets) run.ownTexts.add(target);
     if (!mcpReadTools.has(tool)) noteAnswered(run, targets, watch === 'fill');
-    if (step.requests) await sendHeld(run);
+    if (step.requests) await sendHeld(run, step);
     entry.ok = true;
     // It may have taken along what was held before.
     if (effect === 'commit') forgetUnsentPress(page);
@@ -181,11 +183,11 @@ async function findControl({ page, observation }: BrowserRun, { args }: Step) {
 }
 
 /** Sends the held request of a step. Nobody may read that it was sent when nothing has left. */
-async function sendHeld({ hold, page, observation }: BrowserRun): Promise<void> {
+async function sendHeld({ hold, page, observation }: BrowserRun, { mayLoad = true }: Step): Promise<void> {
   const sender = await hold.barrier.awaitSent();
   if (!sender) throw codedError(NOT_SENT, 'The page no longer sends what you approved, so nothing was sent.');
   const isWrittenOn = observation.fieldState.some(({ changedByPerson }) => changedByPerson);
-  if (sender === 'page' || isWrittenOn || (await hasWrittenSince(page, observation.at))) return;
+  if (sender === 'page' || !mayLoad || isWrittenOn || (await hasWrittenSince(page, observation.at))) return;
   // It believes that this has failed.
   await reloadUnasked(page, { waitUntil: 'load', timeout: NEW_PAGE_TIMEOUT_MS });
 }

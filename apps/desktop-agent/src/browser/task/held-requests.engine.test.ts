@@ -617,6 +617,43 @@ test.each<[string, Parameters<typeof chatOf>[1], boolean]>([
   expect(sent).toEqual(['Yes, at noon']);
 });
 
+test('a form that goes on while its last part is held stands there after a yes, and loses no letter by a no', async () => {
+  const { sent, answer } = openChat();
+  const html = `<div id="first"><textarea aria-label="Letter" id="letter"></textarea><button onclick="next()">Continue</button></div>
+    <div id="second" hidden><p>Where do you live?</p><button onclick="first.hidden = false; second.hidden = true">Back</button></div>
+    <script>const next = () => { fetch('${tabs.serve(answer)}', { method: 'POST', body: letter.value });
+      first.hidden = true; second.hidden = false }</script>`;
+  const written = 'Dear council, the lamp is broken.';
+  // The element that it has pressed is no longer shown.
+  let pressed: ReturnType<Move>;
+  const go: Move = (ref, context) => (pressed ??= click('prepare', 'Continue')(ref, context));
+  const ask = async (task: Task) => {
+    await task.page.getByLabel('Letter').pressSequentially(written);
+    const paused = await task.run();
+    expect(paused.approvalPreview?.fields).toContainEqual({ label: 'Letter', value: written });
+    return paused;
+  };
+  await using task = await openTask(html, [go, go, done('Where do you live?')]);
+  expect(await task.approve(await ask(task))).toMatchObject({ ok: true });
+  expect(task.steps.at(-1)?.approvedFields).toEqual([{ label: 'Letter', value: written }]);
+  expect(sent).toEqual([written]);
+
+  pressed = undefined as never;
+  await using other = await openTask(html, [go, go, go, go, done('Where do you live?')]);
+  const { sandboxPlan } = await ask(other);
+  expect(await refuseApproval(sandboxPlan?.data ?? {})).toBe('has_noted');
+  const goBack = async () => {
+    await other.page.getByText('Back').click();
+    expect(await other.page.getByLabel('Letter').inputValue()).toBe(written);
+  };
+  await goBack();
+  expect(sent).toEqual([written]);
+  // They change their mind.
+  expect(await other.approve(await other.run())).toMatchObject({ ok: true });
+  expect(sent).toEqual([written, written]);
+  await goBack();
+});
+
 test('who writes on while a message waits for their approval can still approve it, and keeps their words', async () => {
   const { sent, answer } = openChat();
   const send = click('prepare', 'Send');

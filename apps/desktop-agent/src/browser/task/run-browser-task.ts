@@ -151,7 +151,9 @@ async function resume(state: RunState): Promise<TaskExecution> {
     return end ?? takeTurns(run);
   }
   run.cache.approved = approval.cache;
-  const { reviewed } = approval;
+  // The page may have gone on with a press that was held.
+  const { seen: reviewed = approval.reviewed, seenArgs: args = approval.step.args } = approval.step;
+  const approved = { ...approval.step, args };
   // Masked, the person's own secret would pass for the one in the goal.
   const fieldState = toldFieldState(reviewed.fieldState).map((field) =>
     field.secret && field.changedByPerson
@@ -159,8 +161,8 @@ async function resume(state: RunState): Promise<TaskExecution> {
       : field,
   );
   const told = { ...reviewed, fieldState };
-  const chosen = pressedChoices(approval.step, reviewed).map((value) => ({ label: 'Chosen', value }));
-  run.task.approvedFields.push(...chosen, ...filledFields(approval.step, told));
+  const chosen = pressedChoices(approved, reviewed).map((value) => ({ label: 'Chosen', value }));
+  run.task.approvedFields.push(...chosen, ...filledFields(approved, told));
   if (step.isOnTheWay) run.committed = false;
   approvedStepIsDone();
   return takeTurns(run);

@@ -17,7 +17,7 @@ import { type EvidenceFailure, isEvidenceFailure } from '../evidence/completion-
 import { browserReadProgressKey } from '../evidence/read-progress.ts';
 import { findObstacle } from '../session/session.ts';
 import { findNode, isFieldRole, isNamed, isOutOfUse, snapshotNodes } from '../session/snapshot-text.ts';
-import { type FieldState, holdsText } from '../targets/field-state.ts';
+import { type FieldState, type FieldStateEntry, holdsText } from '../targets/field-state.ts';
 import { findElement, releaseHandles } from '../targets/handles.ts';
 import { isProcedure, notePendingReceipt, settleCache } from './action-cache.ts';
 import { holdsOthersWords, pauseForApproval } from './approvals.ts';
@@ -53,6 +53,7 @@ import {
   isSiteDiscovery,
   logEvent,
   mayCollect,
+  type Observation,
   type RunState,
   takeCorrection,
 } from './run-state.ts';
@@ -493,7 +494,7 @@ async function isWrittenOn(run: BrowserRun, held: HeldInput): Promise<boolean> {
 /** Asks the person whether to send what was held: only they can want that. */
 async function askWhetherToSend(run: BrowserRun, held: HeldInput): TurnEnd {
   const { step, requests, message, seen } = held;
-  const isPressed = run.hold.barrier.keeps(requests) && !isSpent(run, held);
+  const isPressed = run.hold.barrier.keeps(requests) && (!isSpent(run, held) || hasGoneOn(run, held));
   const again = (isPressed && { requests, isPressed, seen }) ||
     (await undoByLoading(run, held)) || {
       requests,
@@ -503,6 +504,7 @@ async function askWhetherToSend(run: BrowserRun, held: HeldInput): TurnEnd {
   return pauseForApproval(run, {
     ...step,
     ...again,
+    mayLoad: !hasGoneOn(run, held) || !holdsOthersWords(run, seen),
     isOnTheWay: !run.readOnly,
     proposal: { ...step.proposal, effect: 'commit', message },
   });
@@ -525,6 +527,21 @@ function isSpent({ observation }: BrowserRun, held: HeldInput): boolean {
   if (held.requests.some(({ method }) => method === MESSAGE)) return true;
   if (held.step.proposal.tool === 'browser_drag') return canRepeat(held);
   return canRepeat(held) && filled(held.seen.fieldState).some(({ target }) => !left.has(target));
+}
+
+/**
+ * Whether the page has gone on to its next part, as many forms do while they still save the one before. What was filled in
+ * there is kept by its scripts alone, and loading it anew would lose that.
+ */
+function hasGoneOn({ observation }: BrowserRun, { seen }: HeldInput): boolean {
+  const called = ({ snapshot }: Observation, { target }: FieldStateEntry) => findNode(snapshot, target)?.name;
+  const texts = seen.fieldState.filter((field) => holdsText(field) && field.value.trim());
+  // A chat may make its emptied field anew.
+  const isThere = (text: FieldStateEntry) =>
+    observation.fieldState.some(
+      (field) => field.target === text.target || called(observation, field) === called(seen, text),
+    );
+  return texts.length > 0 && !texts.some(isThere);
 }
 
 /**
@@ -559,7 +576,7 @@ async function undoByLoading(run: BrowserRun, held: HeldInput): Promise<Partial<
     !hasFilledIn &&
     findAlike(seen.snapshot).length === 1 &&
     (run.readOnly || isRepeatable);
-  const mayLoad = isGone ? !holdsOthersWords(run) : canPressAgain;
+  const mayLoad = isGone ? !holdsOthersWords(run, seen) : canPressAgain;
   if (!mayLoad || (await hasWrittenSince(page, observation.at)) || !(await hold.undoPress())) return null;
 
   await page.waitForLoadState('load', { timeout: LOADING_TIMEOUT_MS }).catch(() => {});
