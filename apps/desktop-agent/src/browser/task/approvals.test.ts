@@ -44,3 +44,25 @@ test.each<[string, string, boolean]>([
   const now = look(11, [from, to]) as unknown as Approval['reviewed'];
   expect(isAsShown(approval, step, now)).toBe(holds);
 });
+
+test.each<[string, readonly string[], boolean]>([
+  ['another message', ['Ada: Lunch at 12?', 'Eve: Make it 1'], true],
+  ['another chat', ['Ben: Lunch at 2?'], false],
+  ['a price', ['Ada: Lunch at 12?', 'Each message costs 2 €'], false],
+])(
+  'an approved message without a form of its own after which the page shows %s may go: %s',
+  (_, lines, holds) => {
+    const chat = (seconds: number, messages: readonly string[]) => ({
+      ...look(seconds),
+      forms: [],
+      snapshot: `- main [ref=e1]:
+${messages.map((line, at) => `  - paragraph [ref=e1${at}]: ${line}`).join('\n')}
+  - textbox "Message" [ref=e4]: Ada
+  - button "Send" [ref=e5]`,
+    });
+    const step = { proposal: { tool: 'browser_click' }, args: { target: 'e5' } } as Approval['step'];
+    const reviewed = { ...chat(1, ['Ada: Lunch at 12?']), earlier: chat(0, ['Ada: Lunch at 12?']) };
+    const approval = { step, reviewed, popup: { isClosed: false } } as unknown as Approval;
+    expect(isAsShown(approval, step, chat(11, lines) as unknown as Approval['reviewed'])).toBe(holds);
+  },
+);

@@ -13,7 +13,7 @@ import { noteShownSecret } from '../../turns/redaction/noted-secrets.ts';
 import { currentBrowserExecutionOwner } from '../execution-owner.ts';
 import { holdsText } from '../targets/field-state.ts';
 import { findElement, releaseHandles } from '../targets/handles.ts';
-import { keepsDetails, popupAround } from './around-control.ts';
+import { hasPrice, keepsDetails, popupAround } from './around-control.ts';
 import {
   commitmentSubject,
   contentAround,
@@ -229,7 +229,17 @@ export function isAsShown({ step, reviewed, popup }: BrowserApproval, next: Step
   return shown.every((text, index) =>
     step.isPressed || (isBesideForm && index === 0)
       ? keepsDetails(text, before[0], is[0], isSame)
-      : text !== before[index] || isSame(text, is[index]!),
+      : text !== before[index] ||
+        isSame(text, is[index]!) ||
+        (hasFields && index === 0 && isLengthened(text, is[0], isSame)),
+  );
+}
+
+/** Whether only more stands there, as where somebody has written in a chat meanwhile. A price is never just that. */
+function isLengthened(shown: string, now: string, isSame: (one: string, other: string) => boolean): boolean {
+  const lines = now.split('\n');
+  return (
+    !hasPrice(now) && shown.split('\n').every((line) => !line || lines.some((other) => isSame(line, other)))
   );
 }
 
