@@ -1,8 +1,12 @@
 // biome-ignore-all lint/performance/useDomNodeTextContent: a step is about the text as the person sees it
+import type { elementLabel } from '#shared/workflows/element-label.in-page.ts';
 import type { RecordedTarget } from '#shared/workflows/recording.ts';
 
 /** Says of an element all by which a replay may find it again, and nothing of what it holds. */
-export function describeElement(element: Element): RecordedTarget & { readonly selectors: string[] } {
+export function describeElement(
+  nameOf: typeof elementLabel,
+  element: Element,
+): RecordedTarget & { readonly selectors: string[] } {
   const GENERATED = [
     /^\d*$|^:r[\w-]*:$|^[\da-f]{12,}$/i,
     /^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/i,
@@ -121,29 +125,8 @@ export function describeElement(element: Element): RecordedTarget & { readonly s
     return one.getAttribute('role') ?? { button: 'button', a: 'link', input: ofInput }[localName];
   }
 
-  function labelOf(one: Element): string | undefined {
-    const textOf = (other: Element | null) =>
-      (other as HTMLElement | null)?.innerText || other?.textContent || '';
-    const tidy = (text?: string | null) => (text ?? '').replace(/\s+/g, ' ').trim();
-    // Some fields stand in their label, and so do the entries of their list, or the calendar that they open.
-    const wordsOf = (label: Element) =>
-      [...label.querySelectorAll('select, [role="dialog"], [role="listbox"], [role="grid"]')].reduce(
-        (words, opened) => words.replace(tidy(textOf(opened)), ''),
-        tidy(textOf(label)),
-      );
-    const named = (one.getAttribute('aria-labelledby') ?? '').split(/\s+/).filter(Boolean);
-    // The AI is told the label, and the text of an editor is what the user typed. That of a list changes with its entries.
-    const holdsTyped = one.matches('textarea, select') || (one as HTMLElement).isContentEditable;
-    const sources = [
-      one.getAttribute('aria-label'),
-      named.map((id) => document.getElementById(id)?.textContent ?? '').join(' '),
-      [...((one as HTMLInputElement).labels ?? [])].map(wordsOf).join(' '),
-      isButtonInput(one) ? one.getAttribute('value') : '',
-      one.getAttribute('title'),
-      holdsTyped ? '' : textOf(one),
-    ];
-    return sources.map((text) => tidy(text).slice(0, 160)).find(Boolean);
-  }
+  /** The AI is told it, so it says nothing of what the person typed. */
+  const labelOf = (one: Element) => nameOf(one, { labels: true, typed: false }).slice(0, 160) || undefined;
 
   const identify = (one: Element) => ({
     selectors: selectorsOf(one),

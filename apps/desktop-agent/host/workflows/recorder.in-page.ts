@@ -1,4 +1,5 @@
 // biome-ignore-all lint/performance/useDomNodeTextContent: a step is about the text as the person sees it
+import type { lettersOf } from '#shared/workflows/letters.in-page.ts';
 import type { listOptions } from '#shared/workflows/list-options.in-page.ts';
 import type { HeldKey, RecordedStep } from '#shared/workflows/recording.ts';
 import type { isSwitchedOn } from '#shared/workflows/switched-on.in-page.ts';
@@ -17,11 +18,12 @@ interface RecorderGlobals {
 export function installWorkflowRecorder(
   prefix: string,
   isSecret: (element: Element) => boolean,
-  describeAlone: typeof describeElement,
+  describeAlone: (element: Element) => ReturnType<typeof describeElement>,
   toTellApart: typeof tellApart,
   formatsOf: typeof textFormats,
   isOn: typeof isSwitchedOn,
   optionsOf: typeof listOptions,
+  onlyLetters: typeof lettersOf,
   longestText: number,
 ): void {
   const own = globalThis as RecorderGlobals;
@@ -230,8 +232,7 @@ export function installWorkflowRecorder(
    */
   const editorChanges = new MutationObserver(() => {
     const { field, text = '', formats } = typedInto ?? {};
-    const lettersOf = (written: string) => written.replace(/[\s\u200b]/g, '');
-    const isSameText = field && formats && lettersOf(text) === lettersOf(textIn(field));
+    const isSameText = field && formats && onlyLetters(text) === onlyLetters(textIn(field));
     if (isSameText && formats !== JSON.stringify(formatsOf(field))) emitSoon(field);
   });
 

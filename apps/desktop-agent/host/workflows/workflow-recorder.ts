@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 
 import { isSecretField } from '#shared/browser/sensitive-fields.ts';
+import { withHelper } from '#shared/browser/with-helper.ts';
 import { erasesMarked, isFinalRecordedAction, usesControl } from '#shared/catalog/recorded-control.ts';
 import { isOneOf, isRecord } from '#shared/checks.ts';
 import { parseJson } from '#shared/parse-json.ts';
@@ -10,6 +11,8 @@ import { reportsClick } from '#shared/web/click-reports.ts';
 import { isSameSite } from '#shared/web/registrable-site.ts';
 import { isReportAddress } from '#shared/web/report-addresses.ts';
 import { isProtectedAuthenticationUrl } from '#shared/web/sign-in-hosts.ts';
+import { elementLabel } from '#shared/workflows/element-label.in-page.ts';
+import { lettersOf } from '#shared/workflows/letters.in-page.ts';
 import { listOptions } from '#shared/workflows/list-options.in-page.ts';
 import { LONGEST_RECORDED_TEXT, RECORDED_ACTIONS, type RecordedStep } from '#shared/workflows/recording.ts';
 import { isSwitchedOn } from '#shared/workflows/switched-on.in-page.ts';
@@ -114,11 +117,12 @@ export function createWorkflowRecorder(tabs: Pick<Tabs, 'listen' | 'isLive'>, pa
     const given = [
       JSON.stringify(prefix),
       isSecretField,
-      describeElement,
+      withHelper(elementLabel, describeElement),
       tellApart,
       textFormats,
       isSwitchedOn,
       listOptions,
+      lettersOf,
       LONGEST_RECORDED_TEXT,
     ];
     await frame.evaluate(`(${installWorkflowRecorder})(${given.join(', ')})`, IN_FRAME).catch(() => {});
@@ -319,8 +323,6 @@ const isSameField = (one: RecordedStep, other: RecordedStep) =>
   one.frame === other.frame &&
   one.tab === other.tab &&
   one.pageUrl === other.pageUrl;
-
-const lettersOf = (text = '') => text.replace(/[\s\u200b]/g, '');
 
 /** Adds a step to a recording. Typing in several bursts leaves one. */
 function appendWorkflowStep(steps: RecordedStep[], step: RecordedStep, told: ReadonlySet<number>): void {

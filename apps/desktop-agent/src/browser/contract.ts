@@ -22,7 +22,6 @@ export { type RunPlanStep, type StepDone, StepRefused, type StepStage } from './
 export { notOpened, openAddress } from './steps/task-pages.ts';
 export { losesWriting } from './targets/field-state.in-page.ts';
 export { fillBeside, takeKeys } from './targets/own-place.in-page.ts';
-export { withHelper } from './targets/shown.in-page.ts';
 export { leaveUnasked } from './task/forms.in-page.ts';
 export { holdsOwnWords, keepingPlace, leaveDocument, taskInputsOn, watchWriting } from './task/own-words.ts';
 export type * from './types.ts';

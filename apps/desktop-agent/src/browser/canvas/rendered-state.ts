@@ -1,11 +1,12 @@
 import { createHash } from 'node:crypto';
 import type { ElementHandle, Page } from 'playwright-core';
 
+import { withHelper } from '#shared/browser/with-helper.ts';
 import { captureBrowserViewport } from '../native/viewport-capture.ts';
 import { pictureForModel } from '../pictures/picture-for-model.ts';
 import { indentationOf, parseSnapshotLine, snapshotNodes } from '../session/snapshot-text.ts';
 import { ELEMENT_TIMEOUT_MS, releaseHandles } from '../targets/handles.ts';
-import { withIsShown } from '../targets/shown.in-page.ts';
+import { isShown } from '../targets/shown.in-page.ts';
 import { type CanvasBox, canvasAt, isElementShown, readRenderedPage } from './canvas.in-page.ts';
 
 /** A canvas in the viewport as it looked at one observation. */
@@ -36,7 +37,7 @@ export async function renderedMCPState(
     signal,
   }: { readonly captureViewport?: boolean; readonly signal?: AbortSignal | null } = {},
 ): Promise<RenderedState> {
-  const { hiddenTexts, visual, canvases } = await page.evaluate(withIsShown(readRenderedPage));
+  const { hiddenTexts, visual, canvases } = await page.evaluate(withHelper(isShown, readRenderedPage));
   const snapshot = await withoutHiddenText(page, fullSnapshot, new Set(hiddenTexts));
   const hasContent = snapshotNodes(snapshot).some(
     ({ role, reference, text }) => text || (reference && role !== 'generic'),
@@ -79,7 +80,9 @@ async function isReferenceShown(page: Page, reference: string): Promise<boolean>
   const element = page.getByRef(reference);
   try {
     if (!(await element.isVisible())) return false;
-    return await element.evaluate(withIsShown(isElementShown), undefined, { timeout: ELEMENT_TIMEOUT_MS });
+    return await element.evaluate(withHelper(isShown, isElementShown), undefined, {
+      timeout: ELEMENT_TIMEOUT_MS,
+    });
   } catch {
     return false;
   }

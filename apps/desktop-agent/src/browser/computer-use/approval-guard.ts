@@ -14,9 +14,9 @@ import {
   validateComputerAction,
 } from '#shared/browser/computer-action.ts';
 import { isSecretField, SENSITIVE_FIELDS } from '#shared/browser/sensitive-fields.ts';
+import { withHelper } from '#shared/browser/with-helper.ts';
 import { isOneOf, type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
 import { computerUseVisibleEvidence } from '../execution/compact-evidence.ts';
-import { withHelper } from '../targets/shown.in-page.ts';
 import { type ComputerActionTarget, findActionTarget } from './action-checks.in-page.ts';
 import { originOf, placeOf, refused, usesOtherButton } from './action-checks.ts';
 import { computerUseDiagnostic } from './diagnostics.ts';

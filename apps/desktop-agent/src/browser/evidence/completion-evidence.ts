@@ -2,13 +2,13 @@ import type { ElementHandle, JSHandle, Page } from 'playwright-core';
 
 import { isSecretField } from '#shared/browser/sensitive-fields.ts';
 import type { CompletionEvidenceItem, EvidenceRequestItem } from '#shared/browser/task.ts';
+import { withHelper } from '#shared/browser/with-helper.ts';
 import { errorCode } from '#shared/coded-error.ts';
 import { parseWebUrl } from '#shared/web/web-url.ts';
 import { raceRequestCancellation, throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
 import { captureBrowserViewport } from '../native/viewport-capture.ts';
 import { pictureForModel } from '../pictures/picture-for-model.ts';
 import { ELEMENT_TIMEOUT_MS, releaseHandles } from '../targets/handles.ts';
-import { withHelper } from '../targets/shown.in-page.ts';
 import * as inPage from './completion-evidence.in-page.ts';
 import {
   type EvidenceRules,

@@ -1,10 +1,11 @@
 import type { Page } from 'playwright-core';
 
 import { SENSITIVE_FIELDS } from '#shared/browser/sensitive-fields.ts';
+import { withHelper } from '#shared/browser/with-helper.ts';
 import { compactBrowserEvidence } from '#shared/policy/context/compact-browser-evidence.ts';
 import { requireFeatureContext } from '../../hosted/ai/context-budgets.ts';
 import type { ProductPolicy } from '../../hosted/policy/product-policy.ts';
-import { withIsShown } from '../targets/shown.in-page.ts';
+import { isShown } from '../targets/shown.in-page.ts';
 import { listInteractiveElements, readVisibleEvidence, type VisibleEvidence } from './evidence.in-page.ts';
 
 type PolicyReader = Pick<ProductPolicy, 'getDesktopProductPolicy'>;
@@ -13,7 +14,7 @@ export type CompactBrowserEvidence = Awaited<ReturnType<typeof collectCompactBro
 
 /** The text that the user sees in the viewport, the open dialogs, and the text around the selector's element. */
 export function computerUseVisibleEvidence(page: Page, selector = ''): Promise<VisibleEvidence> {
-  return page.evaluate(withIsShown(readVisibleEvidence), { selector, sensitive: SENSITIVE_FIELDS });
+  return page.evaluate(withHelper(isShown, readVisibleEvidence), { selector, sensitive: SENSITIVE_FIELDS });
 }
 
 /** The visible text and controls of a page, within the policy's limits: no picture, field value or markup. */
@@ -21,7 +22,7 @@ export async function collectCompactBrowserEvidence(page: Page, policy: PolicyRe
   const limits = requireFeatureContext(policy, 'browserEvidence');
   const [{ pageText, dialogs }, controls] = await Promise.all([
     computerUseVisibleEvidence(page),
-    page.evaluate(withIsShown(listInteractiveElements), {
+    page.evaluate(withHelper(isShown, listInteractiveElements), {
       most: limits.elements,
       sensitive: SENSITIVE_FIELDS,
     }),

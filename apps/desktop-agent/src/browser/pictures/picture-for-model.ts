@@ -2,11 +2,11 @@
 import type { Frame, Page } from 'playwright-core';
 
 import { isSecretField } from '#shared/browser/sensitive-fields.ts';
+import { withHelper } from '#shared/browser/with-helper.ts';
 import { isFewDigits, isUnlikeOthers } from '#shared/secrets/hide-secrets.ts';
 import { secretsInText } from '#shared/secrets/typed-secrets.ts';
 import { isTypedHere, notedSecrets } from '../../turns/redaction/noted-secrets.ts';
 import { readBrowserContext } from '../safety/bounded-read.ts';
-import { withHelper } from '../targets/shown.in-page.ts';
 import { findSecretPlaces, type Place, readShownText } from './secret-places.in-page.ts';
 
 /** The picture that `capture` takes of the page, with what is secret painted over. */

@@ -4,11 +4,11 @@ import type { Page } from 'playwright-core';
 import type { AIOperationFacts } from '#shared/ai/operations.ts';
 import type { Answer } from '#shared/ai/replies/answers.ts';
 import { isSecretField, SENSITIVE_FIELDS } from '#shared/browser/sensitive-fields.ts';
+import { withHelper } from '#shared/browser/with-helper.ts';
 import { codedError } from '#shared/coded-error.ts';
 import { compactAskPageEvidence } from '#shared/policy/context/compact-page.ts';
 import { requireFeatureContext } from '../../hosted/ai/context-budgets.ts';
 import { readBrowserContext } from '../safety/bounded-read.ts';
-import { withHelper } from '../targets/shown.in-page.ts';
 import { readAskPage } from './ask-page.in-page.ts';
 import type { PolicyReader } from './open-document.ts';
 

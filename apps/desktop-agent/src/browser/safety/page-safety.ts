@@ -1,10 +1,10 @@
 import type { ElementHandle, Frame, Page } from 'playwright-core';
 
 import { PROTECTED_INPUTS } from '#shared/browser/sensitive-fields.ts';
+import { withHelper } from '#shared/browser/with-helper.ts';
 import { codedError } from '#shared/coded-error.ts';
 import { parseWebUrl } from '#shared/web/web-url.ts';
 import { raceRequestCancellation, throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
-import { withHelper } from '../targets/shown.in-page.ts';
 import { canBeSeen, isStillEmpty, showsSecrets } from './frames.in-page.ts';
 
 /** How long a check of a page may take, for callers that need an answer. */

@@ -1,9 +1,9 @@
 import type { Page } from 'playwright-core';
 
 import { isSecretField, SENSITIVE_FIELDS } from '#shared/browser/sensitive-fields.ts';
+import { withHelper } from '#shared/browser/with-helper.ts';
 import { readBrowserContext } from '../safety/bounded-read.ts';
 import { isFrameRendered } from '../safety/page-safety.ts';
-import { withHelper } from '../targets/shown.in-page.ts';
 import { isFieldRole, snapshotNodes } from './snapshot-text.ts';
 import { renderedSecrets } from './targets.in-page.ts';
 

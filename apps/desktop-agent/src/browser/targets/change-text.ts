@@ -1,9 +1,9 @@
 import type { ElementHandle, Page } from 'playwright-core';
 
 import { linesInEditor } from '#shared/browser/editor-lines.in-page.ts';
+import { withHelper } from '#shared/browser/with-helper.ts';
 import { createTextMeasures } from '#shared/writing/text-measures.in-page.ts';
 import { comesToHold, selectStretch } from '../session/targets.in-page.ts';
-import { withHelper } from './shown.in-page.ts';
 
 /**
  * Makes another text of a rich one as a person does, only where the two differ: what is written anew has lost its links,

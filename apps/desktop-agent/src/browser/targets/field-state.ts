@@ -2,11 +2,11 @@ import type { ElementHandle, Page } from 'playwright-core';
 
 import { linesInEditor } from '#shared/browser/editor-lines.in-page.ts';
 import { isSecretField, SENSITIVE_FIELDS } from '#shared/browser/sensitive-fields.ts';
+import { withHelper } from '#shared/browser/with-helper.ts';
 import { readBrowserContext } from '../safety/bounded-read.ts';
 import { isFieldRole, snapshotNodes } from '../session/snapshot-text.ts';
 import { type FieldReading, readField } from './field-state.in-page.ts';
 import { ELEMENT_TIMEOUT_MS, findElement, releaseHandles } from './handles.ts';
-import { withHelper } from './shown.in-page.ts';
 
 export interface FieldStateEntry extends FieldReading {
   /** The control's snapshot reference. */

@@ -2,13 +2,13 @@
 import type { Page } from 'playwright-core';
 import { isByAutomation } from '#shared/browser/automation-input.ts';
 import { saysYes } from '#shared/browser/tool-arguments.ts';
+import { withHelper } from '#shared/browser/with-helper.ts';
 import { isFilledIn } from '../native/filled-in.ts';
 import { inFrames } from '../safety/bounded-read.ts';
 import { focusedReference } from '../session/snapshot-text.ts';
 import { lastWriting, noteWriting } from '../targets/field-state.in-page.ts';
 import { type FieldState, type FieldStateEntry, holdsText } from '../targets/field-state.ts';
 import { keepPlace, returnPlace } from '../targets/own-place.in-page.ts';
-import { withHelper } from '../targets/shown.in-page.ts';
 import type { ActionArguments } from './execute.ts';
 import type { Observation, RunState } from './run-state.ts';
 

@@ -3,6 +3,7 @@ import type { Locator } from 'playwright-core';
 
 import { isOneOf } from '#shared/checks.ts';
 import { codedError } from '#shared/coded-error.ts';
+import { lettersOf } from '#shared/workflows/letters.in-page.ts';
 import type { RecordedStep } from '#shared/workflows/recording.ts';
 import { repeatTextChange } from '#shared/workflows/text-change.ts';
 import { losesWriting, taskInputsOn } from '../../browser/contract.ts';
@@ -15,8 +16,6 @@ const ENTRIES = ['fill', 'select', 'check'] as const;
 
 /** By field: the text that the replay found there, and how it has left it. */
 export type Texts = Map<string, { readonly found: string; readonly left: string }>;
-
-const lettersOf = (text: string) => text.replace(/[\s\u200b]/g, '');
 
 /** Whether the person gave the words a format that they don't get from those beside them. */
 export function hasOwnFormat({ formats = [], change, value = '' }: RecordedStep): boolean {

@@ -1,30 +1,6 @@
 // What a replay reads of elements inside their page.
 import type { RecordedTarget } from '#shared/workflows/recording.ts';
 
-/** What a control is called. With `labels`, as the recorder does it, a field's label elements count too. */
-export function elementLabel(element: Element, labels: boolean): string {
-  const textOf = (one: Element | null) => (one as HTMLElement | null)?.innerText || one?.textContent || '';
-  const tidy = (text?: string | null) => (text ?? '').replace(/\s+/g, ' ').trim();
-  // Some fields stand in their label, and so do the entries of their list, or the calendar that they open.
-  const wordsOf = (label: Element) =>
-    [...label.querySelectorAll('select, [role="dialog"], [role="listbox"], [role="grid"]')].reduce(
-      (words, opened) => words.replace(tidy(textOf(opened)), ''),
-      tidy(textOf(label)),
-    );
-  const named = (element.getAttribute('aria-labelledby') ?? '').split(/\s+/).filter(Boolean);
-  const sources = [
-    element.getAttribute('aria-label'),
-    named.map((id) => document.getElementById(id)?.textContent ?? '').join(' '),
-    labels ? [...((element as HTMLInputElement).labels ?? [])].map(wordsOf).join(' ') : '',
-    element.matches('input:is([type="submit" i], [type="button" i], [type="reset" i])')
-      ? element.getAttribute('value')
-      : '',
-    element.getAttribute('title'),
-    element.localName === 'select' ? '' : textOf(element),
-  ];
-  return sources.map(tidy).find(Boolean) ?? '';
-}
-
 export function firstLabels(elements: Element[], most: number): string[] {
   return elements
     .slice(0, most)

@@ -3,10 +3,11 @@ import type { Frame, Locator, Page } from 'playwright-core';
 
 import { isOneOf } from '#shared/checks.ts';
 import { parseWebUrl } from '#shared/web/web-url.ts';
+import { elementLabel } from '#shared/workflows/element-label.in-page.ts';
 import type { RecordedStep, RecordedTarget } from '#shared/workflows/recording.ts';
 import { tellApart } from '#shared/workflows/tell-apart.in-page.ts';
 import { oneLine } from '../one-line.ts';
-import { elementLabel, firstLabels, kindOf, linksTo } from './elements.in-page.ts';
+import { firstLabels, kindOf, linksTo } from './elements.in-page.ts';
 
 const ROLES = [
   ...['article', 'button', 'group', 'link', 'listitem', 'row'],
@@ -269,7 +270,7 @@ function saysSame(now: string, recorded: string, enters: readonly string[] = [])
 
 const plain = (text: string) => oneLine(text.normalize('NFKC'), 160).trim();
 const labelOf = async (match: Locator, labels: boolean) =>
-  plain(await match.evaluate(elementLabel, labels, READ).catch(() => ''));
+  plain(await match.evaluate(elementLabel, { labels, typed: true }, READ).catch(() => ''));
 
 /** Opens the menu in which an element is hidden, by pointing at what it stands in, and finds it there. */
 export async function pointTowards(page: Page, step: Wanted): Promise<Locator | null> {

@@ -2,20 +2,15 @@
 import type { Locator, Page } from 'playwright-core';
 
 import { codedError, errorMessage } from '#shared/coded-error.ts';
+import { elementLabel } from '#shared/workflows/element-label.in-page.ts';
+import { lettersOf } from '#shared/workflows/letters.in-page.ts';
 import type { RecordedStep, RecordedTarget } from '#shared/workflows/recording.ts';
 import { type TextFormat, textFormats } from '#shared/workflows/text-formats.in-page.ts';
 import { fillBeside, readBrowserContext, takeKeys } from '../../browser/contract.ts';
 import { getRequestCancellationSignal } from '../../execution/request-cancellation.ts';
 import { gripPosition } from '../recording/recording-format.ts';
 import { chooseOptions } from './choose-option.ts';
-import {
-  elementLabel,
-  isUsable,
-  placeBesideList,
-  selectGap,
-  selectLetters,
-  takeUpField,
-} from './elements.in-page.ts';
+import { isUsable, placeBesideList, selectGap, selectLetters, takeUpField } from './elements.in-page.ts';
 import { recordedElementLocator, TARGET_NOT_FOUND } from './find-element.ts';
 import type { Patience } from './patience.ts';
 
@@ -138,8 +133,6 @@ async function restoreEmptyLines(page: Page, editor: Locator, recorded: string):
   }
 }
 
-const lettersOf = (text: string) => text.replace(/[\s\u200b]/g, '');
-
 /** How many line breaks a browser tells after which letter. */
 function breaksByLetter(text: string): Map<number, number> {
   const breaks = [...text.trim().matchAll(/\n+/g)];
@@ -252,9 +245,10 @@ async function drag(page: Page, step: RecordedStep, source: Locator): Promise<vo
 }
 
 async function requireUnchanged(element: Locator, { label }: RecordedTarget): Promise<void> {
+  const labelNow = () => element.evaluate(elementLabel, { labels: true, typed: true }, within(5000));
   const isSame =
     (await element.evaluate(isUsable, false, within(5000))) &&
-    (!label || (await element.evaluate(elementLabel, true, within(5000))).slice(0, 160) === label);
+    (!label || (await labelNow()).slice(0, 160) === label);
   if (!isSame) throw codedError('RECORDED_DRAG_TARGET_CHANGED', 'Recorded drag target changed.');
 }
 

@@ -2,6 +2,7 @@ import type { Frame, Page } from 'playwright-core';
 
 import { type AIReply, parseReply } from '#shared/ai/replies/replies.ts';
 import { isSecretField } from '#shared/browser/sensitive-fields.ts';
+import { withHelper } from '#shared/browser/with-helper.ts';
 import { usesControl } from '#shared/catalog/recorded-control.ts';
 import { isOneOf, textOf } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
@@ -9,7 +10,7 @@ import type { RecordedWorkflowFacts } from '#shared/skills/browser-skill-facts.t
 import type { ActionName } from '#shared/turns/action-names.ts';
 import type { WorkflowDefinition } from '#shared/workflows/definition.ts';
 import type { RecordedStep, WorkflowRecording } from '#shared/workflows/recording.ts';
-import { type PageTraffic, readBrowserContext, withHelper } from '../../browser/contract.ts';
+import { type PageTraffic, readBrowserContext } from '../../browser/contract.ts';
 import type { HostedAI } from '../../hosted/ai/hosted-ai.ts';
 import { digest } from '../../hosted/digest.ts';
 import { oneLine } from '../one-line.ts';
