@@ -80,7 +80,7 @@ export interface TaskHistoryEntry {
   command: string;
   startedAt: string;
   updatedAt: string;
-  messages: ConversationMessage[];
+  messages: readonly ConversationMessage[];
   browserContext: TaskBrowserContext | null;
   browserSiteKey?: string | null;
   result?: TaskHistoryResult | null;

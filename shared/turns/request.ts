@@ -78,7 +78,7 @@ export interface AgentTurnRequest {
   /** The to-do that the conversation works on. Later turns need not name it. */
   todoId?: string;
 
-  messages?: ConversationMessage[];
+  messages?: readonly ConversationMessage[];
   taskHistory?: Partial<TaskHistoryEntry> | null;
 }
 

@@ -1,8 +1,8 @@
-import type { TaskHistoryEntry } from '#shared/turns/history.ts';
 import type { AgentExecutionSnapshot } from '#shared/turns/running.ts';
 import type { ExecutionScopeEntry } from '../tasks/task-session.ts';
 import type { ApiRequest } from './api.ts';
 import type { ExecutionScopes } from './task-execution-scopes.ts';
+import type { HeldTask, TaskTabSnapshot } from './task-tabs.ts';
 
 export type RecoverySurface = 'workspace' | 'page_chat';
 
@@ -13,7 +13,7 @@ export interface RecoveryOptions {
   readonly url?: string;
 }
 
-export type RecoverableTask = Partial<TaskHistoryEntry> & Pick<TaskHistoryEntry, 'id'>;
+export type RecoverableTask = TaskTabSnapshot & Pick<HeldTask, 'id'>;
 export type RecoverableExecution = Partial<AgentExecutionSnapshot> &
   Pick<AgentExecutionSnapshot, 'turnId' | 'state'>;
 
@@ -35,7 +35,7 @@ export interface StartedRecovery {
 export interface FinishedRecovery {
   readonly item: RecoverableTask;
   readonly execution: AgentExecutionSnapshot;
-  readonly task: TaskHistoryEntry;
+  readonly task: HeldTask;
   readonly surface: RecoverySurface;
   readonly options: RecoveryOptions;
 }

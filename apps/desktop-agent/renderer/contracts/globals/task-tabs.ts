@@ -8,6 +8,7 @@ import type {
 import type { NewTabOptions } from '../tabs/pages/operations.ts';
 import type { PendingTaskInput } from '../tasks/answers/task-input.ts';
 import type { PendingInlineApproval } from '../tasks/conversation/task-interaction.ts';
+import type { TaskResult } from '../tasks/task-turn.ts';
 
 /** What the open tab remembers of a task between two of its turns, and nobody saves. */
 export interface TaskTabSession {
@@ -24,8 +25,13 @@ export interface TaskAgentDocument {
   readonly [member: string]: unknown;
 }
 
+/** A task as this page holds it: its result may hold more than the runtime gave, and saves. */
+export interface HeldTask extends Omit<TaskHistoryEntry, 'result'> {
+  result?: TaskResult | null;
+}
+
 /** The task as it stands in this page: its saved entry, ahead of what is saved while a turn runs. */
-export type TaskTabSnapshot = Partial<TaskHistoryEntry>;
+export type TaskTabSnapshot = Partial<HeldTask>;
 
 export interface TaskTabRecord {
   /** The task's address. */

@@ -18,8 +18,8 @@ export function createTaskHistory(page: PageParts): TaskHistoryServices {
   const saved = feature('taskHistoryMenu');
   const lastTask = createLastTask(page);
 
-  async function saveTaskHistory(entry: object): Promise<TaskHistoryEntry> {
-    const hasArrived = page.unsentText.sending(entry as TaskTabSnapshot);
+  async function saveTaskHistory(entry: TaskTabSnapshot): Promise<TaskHistoryEntry> {
+    const hasArrived = page.unsentText.sending(entry);
     const stored = await saved.saveTaskHistory(window.OrvanApi.request, entry, hasArrived);
     // From its first turn on, so that a page that is loaded in the middle of it goes on there.
     if (stored.id === task.snapshot().currentTaskId && tabs.get(stored.id)) lastTask.selectIfShown(stored.id);

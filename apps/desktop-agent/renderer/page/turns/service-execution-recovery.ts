@@ -1,5 +1,4 @@
 import { isRecord, membersOf, textOf } from '#shared/checks.ts';
-import type { TaskHistoryEntry } from '#shared/turns/history.ts';
 import type { AgentExecutionSnapshot, RecoveredTurnResult } from '#shared/turns/running.ts';
 import type {
   RecoverableExecution,
@@ -10,6 +9,7 @@ import type {
   ServiceRecoverySources,
 } from '../../contracts/globals/service-execution-recovery.ts';
 import type { ExecutionChannel } from '../../contracts/globals/task-execution-scopes.ts';
+import type { HeldTask } from '../../contracts/globals/task-tabs.ts';
 import type { ExecutionScopeEntry } from '../../contracts/tasks/task-session.ts';
 import { interruptedResult } from './interrupted-result.ts';
 
@@ -158,14 +158,14 @@ export class ServiceExecutionRecovery<Projection> implements ServiceRecovery {
   async #finishedTask(
     { item, execution }: Recovery,
     { historyPersisted, result }: AgentExecutionSnapshot,
-  ): Promise<TaskHistoryEntry | null> {
+  ): Promise<HeldTask | null> {
     if (!historyPersisted) return result ? withResult(item, execution.turnId, result) : null;
     const saved = await this.#savedTask(item.id);
     if (saved) return saved;
     throw new Error('Terminal task history is unavailable.');
   }
 
-  async #savedTask(id: string): Promise<TaskHistoryEntry | null> {
+  async #savedTask(id: string): Promise<HeldTask | null> {
     const response = await this.#sources.request(`/api/task-history/${encodeURIComponent(id)}`);
     const body = await response.json();
     return response.ok && body?.ok === true && isRecord(body.task) ? body.task : null;
@@ -200,11 +200,7 @@ function lostExecution({ item, execution }: Recovery): AgentExecutionSnapshot {
 }
 
 /** The task as it would have been saved: private ones never are, and a save can fail. */
-function withResult(
-  item: RecoverableTask,
-  lastTurnId: string,
-  result: RecoveredTurnResult,
-): TaskHistoryEntry {
+function withResult(item: RecoverableTask, lastTurnId: string, result: RecoveredTurnResult): HeldTask {
   const messages = item.messages ?? [];
   const text = textOf(result.assistantMessage || result.execution?.message).trim();
   const isNew = text !== '' && text !== messages.at(-1)?.text;
@@ -216,7 +212,7 @@ function withResult(
     ...item,
     lastTurnId,
     updatedAt: new Date().toISOString(),
-    result: result as TaskHistoryEntry['result'],
+    result,
     messages: isNew ? [...messages, { role: 'assistant', text }] : messages,
   };
 }

@@ -286,7 +286,7 @@ const isJustUnconfirmed = (last: ProposalStanding | undefined) =>
 async function saidBefore(
   { request: { messages, taskHistory: known }, threadId, privateSession }: Turn,
   { taskHistory }: Pick<RuntimeServices, 'taskHistory'>,
-): Promise<unknown[]> {
+): Promise<readonly unknown[]> {
   if (privateSession) return messages ?? [];
   const stored = await taskHistory.getTaskHistory(threadId).catch(() => null);
   if (!messages) return stored?.messages ?? [];

@@ -1,6 +1,6 @@
 // Conversations that come back from the task history, and turns that went on while no page looked at them.
 import { typedText } from '#shared/tasks/asked-text.ts';
-import type { ConversationChange, TaskHistoryEntry, TaskHistoryResult } from '#shared/turns/history.ts';
+import type { ConversationChange, TaskHistoryEntry } from '#shared/turns/history.ts';
 import type { AskSessionPage, AskTask } from '../../../contracts/ask/session.ts';
 import type { SavedPageChat } from '../../../contracts/tabs/beside-tasks/operations.ts';
 import type { TaskResult } from '../../../contracts/tasks/task-turn.ts';
@@ -83,9 +83,8 @@ export function createSavedChats(page: AskSessionPage, threads: ThreadStore) {
     privateEntry({ threadId: id, startedAt, messages, task }: Conversation): SavedPageChat | undefined {
       if (!task?.privateSession) return undefined;
       const { command, lastTurnId, revision, browserContext, status } = task;
-      const result = (
-        status === 'working' ? { ok: true, status } : page.history.historySafeResult(task.result)
-      ) as TaskHistoryResult | null;
+      const result =
+        status === 'working' ? { ok: true, status } : page.history.historySafeResult(task.result);
       const turn = { command, lastTurnId, revision, browserContext, result };
       return { id, startedAt, messages: [...messages], ...turn, privateSession: true };
     },

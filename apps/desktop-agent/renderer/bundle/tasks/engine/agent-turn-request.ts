@@ -6,6 +6,7 @@ import type { TaskHistoryEntry } from '#shared/turns/history.ts';
 import { type AgentTurnRequest, type EntrySurface, MUSIC_SERVICES } from '#shared/turns/request.ts';
 import { namesAgent, type TurnAgent } from '#shared/turns/turn-agent.ts';
 import { pageContextUrl } from '#shared/web/page-context-url.ts';
+import type { HeldTask } from '../../../contracts/globals/task-tabs.ts';
 import type { TaskExecutionCollaborators } from '../../../contracts/tasks/task-execution-collaborators.ts';
 import type { ExecutionScopeEntry } from '../../../contracts/tasks/task-session.ts';
 import type { TaskResult, TaskTurnOptions } from '../../../contracts/tasks/task-turn.ts';
@@ -15,7 +16,7 @@ import { userMessageIdHeader } from '../../core/user-message-id.ts';
 
 /** What the runtime is told of a turn. */
 export interface RequestedTurn {
-  readonly entry: TaskHistoryEntry;
+  readonly entry: HeldTask;
   readonly turnId: string;
   readonly message: string;
   readonly displayText: string;
@@ -85,7 +86,7 @@ async function currentPage(
   { bridge, taskTabs }: Services,
   { entry, scope }: RequestedTurn,
   page: RequestedPage,
-): Promise<RequestedPage & { readonly entry: TaskHistoryEntry }> {
+): Promise<RequestedPage & { readonly entry: HeldTask }> {
   const { activeBrowserPageId: pageId } = page;
   if (!page.activePageContext || !pageId || !bridge?.listPages) return { ...page, entry };
   const listed = await bridge.listPages().catch(() => null);
@@ -134,7 +135,7 @@ function requestBody(
     messages: entry.messages,
     taskHistory: {
       ...entry,
-      result: history.historySafeResult(entry.result as TaskResult | null) as TaskHistoryEntry['result'],
+      result: history.historySafeResult(entry.result) as TaskHistoryEntry['result'],
     },
     entrySurface: entrySurface(options, turn.isFollowUp, activePageContext),
   };

@@ -1,5 +1,6 @@
 import type { ConversationMessage as SavedMessage, TaskHistoryEntry } from '#shared/turns/history.ts';
 import type { ServiceRecovery } from '../../globals/service-execution-recovery.ts';
+import type { TaskTabSnapshot } from '../../globals/task-tabs.ts';
 import type { Execution } from '../operations.ts';
 import type { TaskResult } from '../task-turn.ts';
 import type { StreamSurface } from './agent-response-stream.ts';
@@ -57,7 +58,7 @@ export interface TaskHistoryServices extends TaskHistoryPersistence {
   /** The conversation on screen with the answer of a result that may not be shown yet. */
   conversationSnapshotWithResult(result: TaskResult): SavedMessage[];
   /** Fails when the runtime did not take it. */
-  saveTaskHistory(entry: object): Promise<TaskHistoryEntry>;
+  saveTaskHistory(entry: TaskTabSnapshot): Promise<TaskHistoryEntry>;
   restoreTaskHistory(taskId: string, options?: TaskRestoreOptions): Promise<boolean>;
   /** Opens the task that was on screen when the page was last left. */
   restoreLastWorkspaceSession(): Promise<void>;

@@ -26,7 +26,7 @@ export interface HistoryPresentation {
 }
 
 export interface HistoryStorage {
-  save(entry: object): Promise<TaskHistoryEntry | null>;
+  save(entry: TaskTabSnapshot): Promise<TaskHistoryEntry | null>;
   /** Tells the other windows. */
   publish(taskId: string, state: { readonly snapshot: TaskTabSnapshot }): Promise<unknown> | undefined;
   selectLastWorkspaceTask(taskId: string): void;

@@ -56,12 +56,12 @@ export function createDocumentSettlement(
   }
 
   function settledSnapshot(turn: DocumentTurn, result: TaskResult): TaskTabSnapshot {
-    const stored: TaskTabSnapshot = taskTabs.get(turn.taskId)?.snapshot ?? (turn.entry as TaskTabSnapshot);
+    const stored: TaskTabSnapshot = taskTabs.get(turn.taskId)?.snapshot ?? turn.entry;
     const text = conversation.resultConversationMessage(result).trim();
     const messages = (stored.messages ?? turn.entry.messages).filter((message) => !message.transient);
     return {
       ...stored,
-      result: result as TaskTabSnapshot['result'],
+      result,
       messages: withAnswer(messages, text, askedStep(turn.displayText, history.historySafeResult(result))),
       streamingText: '',
       updatedAt: new Date().toISOString(),
@@ -77,7 +77,7 @@ export function createDocumentSettlement(
       streamingText: '',
       settlementFailure: { phase },
       updatedAt: new Date().toISOString(),
-    } as TaskTabSnapshot;
+    };
     await storage.store(turn, kept).catch(() => undefined);
     await storage.project(turn).catch(() => undefined);
   }

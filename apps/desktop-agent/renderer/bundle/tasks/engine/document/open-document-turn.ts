@@ -1,7 +1,6 @@
 import { isFilledText } from '#shared/checks.ts';
 import { askedText } from '#shared/tasks/asked-text.ts';
-import type { TaskHistoryEntry } from '#shared/turns/history.ts';
-import type { TaskTabRecord, TaskTabSnapshot } from '../../../../contracts/globals/task-tabs.ts';
+import type { HeldTask, TaskTabRecord, TaskTabSnapshot } from '../../../../contracts/globals/task-tabs.ts';
 import type { TaskExecutionCollaborators } from '../../../../contracts/tasks/task-execution-collaborators.ts';
 import type { TaskResult, TaskTurnOptions } from '../../../../contracts/tasks/task-turn.ts';
 import { userMessageIdFor } from '../../../core/user-message-id.ts';
@@ -76,7 +75,7 @@ function turnEntry(
   lastTurnId: string,
   text: string,
   options: TaskTurnOptions,
-): TaskHistoryEntry {
+): HeldTask {
   const { taskTitle, suppressInitialUserMessage } = options;
   const messages = stored.messages ?? [];
   return {

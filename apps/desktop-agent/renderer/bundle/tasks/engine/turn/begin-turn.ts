@@ -1,5 +1,4 @@
-import type { TaskHistoryEntry } from '#shared/turns/history.ts';
-import type { TaskTabRecord, TaskTabSnapshot } from '../../../../contracts/globals/task-tabs.ts';
+import type { HeldTask, TaskTabRecord } from '../../../../contracts/globals/task-tabs.ts';
 import type { TaskExecutionCollaborators } from '../../../../contracts/tasks/task-execution-collaborators.ts';
 import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
 import { normalizedHttpUrl } from '../../../../page/utilities/url-utils.ts';
@@ -39,7 +38,7 @@ export function createTurnBeginning(page: TaskExecutionCollaborators, parts: Tur
     turnId: string,
     siteUrl: string | null,
     tab: TaskTabRecord | undefined,
-  ): TaskHistoryEntry {
+  ): HeldTask {
     const { clientTaskStartedAt, currentTaskInitialCommand, currentTaskRevision } = session.snapshot();
     const title = page.view.taskTitle?.textContent || history.titleFromCommand(displayText);
     return {
@@ -65,11 +64,11 @@ export function createTurnBeginning(page: TaskExecutionCollaborators, parts: Tur
    */
   function persistWorkingTurn(
     { privateSession, options }: PlacedTurn,
-    entry: TaskHistoryEntry,
+    entry: HeldTask,
     working: TaskResult,
   ): Promise<unknown> {
     const saved = { ...entry, result: working };
-    taskTabs.setSnapshot(entry.id, { ...saved, streamingText: '', privateSession } as TaskTabSnapshot);
+    taskTabs.setSnapshot(entry.id, { ...saved, streamingText: '', privateSession });
     return Promise.allSettled([
       // How a private turn ends is told to nobody, so neither is its beginning.
       !privateSession && options.execute && page.todos.taskBegan(entry.id, options.todoId),

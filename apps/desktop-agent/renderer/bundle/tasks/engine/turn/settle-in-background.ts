@@ -28,9 +28,12 @@ export function createBackgroundSettlement(page: TaskExecutionCollaborators) {
     return result;
   };
 
-  function settledSnapshot({ taskId, entry, privateSession, displayText }: RunningTurn, result: TaskResult) {
+  function settledSnapshot(
+    { taskId, entry, privateSession, displayText }: RunningTurn,
+    result: TaskResult,
+  ): TaskTabSnapshot {
     const stored = taskTabs.get(taskId)?.snapshot;
-    const presentation = stored?.presentation ?? (entry.presentation as TaskTabSnapshot['presentation']);
+    const presentation = stored?.presentation ?? entry.presentation;
     const text = conversation.resultConversationMessage(result).trim();
     const asked = askedStep(displayText, history.historySafeResult(result));
     return {
@@ -42,7 +45,7 @@ export function createBackgroundSettlement(page: TaskExecutionCollaborators) {
       presentation: taskLifecycle.taskPresentationContract(result, presentation) ?? presentation,
       streamingText: '',
       messages: withAnswer(stored?.messages ?? entry.messages, text, asked),
-    } as TaskTabSnapshot;
+    };
   }
 
   /** Whether the user has come back to the task meanwhile. */

@@ -61,7 +61,7 @@ export function createTurnResultView(page: TaskExecutionCollaborators, parts: Tu
     taskView.stopWorkingActivity();
     view.messages?.removeAttribute('aria-busy');
     if (!isFollowUp && !returnToPlace) taskView.resetViewportPosition();
-    storeOnTab(taskId, { result: result as TaskTabSnapshot['result'], streamingText: '' });
+    storeOnTab(taskId, { result, streamingText: '' });
 
     await parts.prepareBrowserForResult(result);
     if (!isCurrent(turn)) return false;
@@ -76,7 +76,7 @@ export function createTurnResultView(page: TaskExecutionCollaborators, parts: Tu
       registry.getFeature('agentPreferences')?.render(turn.execution?.agentBrief);
     }
     storeOnTab(taskId, {
-      result: result as TaskTabSnapshot['result'],
+      result,
       messages: conversation.currentConversationSnapshot(),
     });
 
@@ -121,14 +121,14 @@ export function createTurnResultView(page: TaskExecutionCollaborators, parts: Tu
     const { taskId, entry, privateSession } = turn;
     if (!isLatest(turn)) return result;
     const text = String(result.assistantMessage);
-    const failed = {
+    const failed: TaskTabSnapshot = {
       ...entry,
       ...taskTabs.get(taskId)?.snapshot,
       updatedAt: new Date().toISOString(),
       result,
       streamingText: '',
       messages: [...entry.messages, { role: 'assistant', text }],
-    } as TaskTabSnapshot;
+    };
     taskTabs.setSnapshot(taskId, failed);
     const safe = { ...failed, result: history.historySafeResult(result) };
     if (!privateSession) void history.saveTaskHistory(safe).catch(() => null);

@@ -1,5 +1,6 @@
 import type { TaskExecution } from '#shared/turns/execution.ts';
-import type { TaskHistoryEntry, TaskPresentationContract } from '#shared/turns/history.ts';
+import type { TaskPresentationContract } from '#shared/turns/history.ts';
+import type { HeldTask } from '../../../../contracts/globals/task-tabs.ts';
 import type { TaskOutput } from '../../../../contracts/tasks/conversation/task-output.ts';
 import type { TaskExecutionController } from '../../../../contracts/tasks/task-execution-controller.ts';
 import type {
@@ -36,7 +37,7 @@ export interface RunningTurn extends PlacedTurn {
   readonly taskId: string;
   readonly turnId: string;
   /** The task as it stood when the turn began. */
-  readonly entry: TaskHistoryEntry;
+  readonly entry: HeldTask;
   readonly working: TaskResult;
   /** The site that the page belongs to. */
   readonly siteUrl: string | null;

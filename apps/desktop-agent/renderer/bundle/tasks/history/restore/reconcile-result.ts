@@ -3,7 +3,6 @@ import type { ConversationMessage } from '#shared/turns/history.ts';
 import type { TaskRestorePage } from '../../../../contracts/tasks/conversation/task-history-restore.ts';
 import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
 import { interruptedResult } from '../../../../page/turns/interrupted-result.ts';
-import { resultOf, withResult } from '../saving/history-copy.ts';
 import { isTurnRunHere, type LoadedTask, type RestorableTask } from './load-task.ts';
 
 export interface ReconciledTask {
@@ -25,7 +24,7 @@ export function createResultReconciler(page: TaskRestorePage) {
     execution,
     lookupFailed,
   }: Pick<LoadedTask, 'entry' | 'execution' | 'lookupFailed'>): ReconciledTask {
-    const result = page.resultFormat.normalizeUserFacingResult(resultOf(entry) ?? NOTHING_SAVED);
+    const result = page.resultFormat.normalizeUserFacingResult(entry.result ?? NOTHING_SAVED);
     const isLeft =
       result.status === 'working' &&
       !isTurnRunHere(page, entry.id) &&
@@ -53,15 +52,15 @@ function settledEntry(
   answer: string,
 ): RestorableTask {
   const text = conversation.redactSensitiveTaskText(answer).trim();
-  const settled = {
+  return {
     ...entry,
+    result: history.historySafeResult(result),
     messages: withAnswer(entry.messages ?? [], text),
     updatedAt: new Date().toISOString(),
   };
-  return { ...withResult(settled, history.historySafeResult(result)), id: entry.id };
 }
 
-function withAnswer(messages: ConversationMessage[], text: string): ConversationMessage[] {
+function withAnswer(messages: readonly ConversationMessage[], text: string): readonly ConversationMessage[] {
   const last = messages.at(-1);
   const isAnswered = last?.role === 'assistant' && last.text !== PLACEHOLDER;
   return isAnswered || !text ? messages : [...messages, { role: 'assistant', text }];

@@ -3,7 +3,6 @@ import type { JobSearchState } from '#shared/jobs/job-search.ts';
 import { actionFrom } from '#shared/turns/action-names.ts';
 import type { TaskRestorePage } from '../../../../contracts/tasks/conversation/task-history-restore.ts';
 import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
-import { resultOf, withResult } from '../saving/history-copy.ts';
 import { isTurnRunHere, type LoadedTask } from './load-task.ts';
 
 const READY =
@@ -18,7 +17,7 @@ export async function recoverJobSearch(
   loaded: LoadedTask,
 ): Promise<LoadedTask> {
   const { entry, execution, lookupFailed } = loaded;
-  const result = resultOf(entry);
+  const { result } = entry;
   const isGoingOn = lookupFailed || execution?.state === 'running' || isTurnRunHere(page, entry.id);
   const isScheduled = result?.execution?.action === 'job_search' && result.status !== 'working';
   const isInterrupted = actionFrom(entry.presentation?.action) === 'job_search_chat' && isLeftEmpty(result);
@@ -42,17 +41,17 @@ export async function recoverJobSearch(
   };
   const messages = entry.messages ?? [];
   const isAnswered = messages.at(-1)?.role === 'assistant';
-  const kept = {
+  const saved = {
     ...entry,
+    result: page.history.historySafeResult(recovered),
     messages: isAnswered ? messages : [...messages, { role: 'assistant' as const, text: READY }],
     updatedAt: new Date().toISOString(),
   };
-  const saved = { ...withResult(kept, page.history.historySafeResult(recovered)), id: entry.id };
   if (!entry.privateSession) void page.history.saveTaskHistory(saved).catch(() => null);
   return { ...loaded, entry: saved };
 }
 
-function isLeftEmpty(result: TaskResult | null): boolean {
+function isLeftEmpty(result: TaskResult | null | undefined): boolean {
   const { status, execution } = result ?? {};
   const state = execution?.jobSearchState;
   const isEmpty = !state || state.initializing === true || holdsNothing(state);

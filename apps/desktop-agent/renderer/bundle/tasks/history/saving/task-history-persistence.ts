@@ -6,7 +6,7 @@ import type {
   TaskHistoryPersistenceSources,
 } from '../../../../contracts/tasks/conversation/task-history-persistence.ts';
 import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
-import { historyCopy, withResult } from './history-copy.ts';
+import { historyCopy } from './history-copy.ts';
 
 /** Saves the task on screen, and what a task waits on. Its tab always knows the newest state first. */
 export function createTaskHistoryPersistence({
@@ -24,8 +24,9 @@ export function createTaskHistoryPersistence({
     const tab = tabs.get(taskId);
     const { lastTurnId, browserContext } = tab?.snapshot ?? {};
     const command = task.currentTaskInitialCommand || task.currentTaskCommand;
-    const entry = {
+    return {
       id: taskId,
+      result,
       revision: task.currentTaskRevision,
       ...(lastTurnId && { lastTurnId }),
       title: presentation.redact(
@@ -40,7 +41,6 @@ export function createTaskHistoryPersistence({
       ...(browserContext !== undefined && { browserContext }),
       ...(tab?.agentDocument && { agentDocument: tab.agentDocument }),
     };
-    return withResult(entry, result);
   }
 
   async function saveCurrentTaskHistory(result: TaskResult): Promise<TaskHistoryEntry | null> {

@@ -16,7 +16,7 @@ import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
 import { opensAutomations } from '../../../../page/results/recovery-actions.ts';
 import { askedStep, askedStepOfCard } from '../../answers/approvals/pending-approval.ts';
 import { withAnswer } from '../../conversation/messages/with-answer.ts';
-import { historyCopy, withResult } from './history-copy.ts';
+import { historyCopy } from './history-copy.ts';
 import { historySafeResult } from './history-safe-result.ts';
 
 export const taskOutput: TaskOutputFeature = { init: createTaskOutputs };
@@ -130,14 +130,14 @@ function createTaskOutputs({
     const held = task.getTabs().get(output.taskId)?.snapshot;
     const shown = output.isVisible() ? conversationAfter(held, show) : null;
     return output.store((snapshot) => {
-      const settled = {
+      return {
         ...snapshot,
+        result,
         updatedAt: new Date().toISOString(),
         messages: shown ?? withAnswer(snapshot.messages ?? [], redact(message(result)).trim()),
         presentation: presentation(result, snapshot.presentation) ?? snapshot.presentation,
         streamingText: '',
       };
-      return withResult(settled, result);
     });
   }
 
