@@ -71,8 +71,9 @@ export function nullable<Value>(shape: Shape<Value>): Shape<Value | null | undef
   return (value) => value === undefined || value === null || shape(value);
 }
 
-export function both<Value>(first: Shape<Value>, second: Shape): Shape<Value> {
-  return (value) => first(value) && second(value);
+/** What has the first form, and passes a check that may count on that. */
+export function both<Value>(first: Shape<Value>, second: (value: NoInfer<Value>) => boolean): Shape<Value> {
+  return (value) => first(value) && second(value as Value);
 }
 
 export function either<One, Other>(first: Shape<One>, second: Shape<Other>): Shape<One | Other> {

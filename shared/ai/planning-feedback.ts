@@ -88,10 +88,7 @@ export type ApiFeedback = Shaped<typeof isApiObservation>;
 
 /** The context of a browser plan. */
 export const validateBrowserPlanningContext = nullable(
-  both(isBrowserObservation, (value) => {
-    const { kind, index, total } = value as { kind: string; index: number; total: number };
-    return kind !== 'research_question' || total >= index;
-  }),
+  both(isBrowserObservation, (told) => told.kind !== 'research_question' || told.total >= told.index),
 );
 
 /** Planner and completion feedback of a connected provider's step. */

@@ -23,7 +23,7 @@ export async function watchControlKey(): Promise<ControlKey> {
     if (name !== 'XkbStateNotify') return;
     if (isHeld) heldUntil = performance.now();
     isHeld = (mods & CONTROL) !== 0;
-    // Alt+F4, for one, is no such key's doing.
+    // With Alt held it was another shortcut, such as Alt+F4, which closes the window on purpose.
     if (!isHeld && mods & ALT) heldUntil = Number.NEGATIVE_INFINITY;
   });
   const keyboard = await answerTo<KeyboardExtension>((done) => client.require('xkb', done)).catch((error) => {

@@ -51,9 +51,7 @@ export function observeBrowserLoad(
 ): void {
   let sequence = 0;
   let current: NavigationRecord | undefined;
-  /**
-   * The navigation that has stopped without a document. The engine may tell only afterwards that it failed.
-   */
+  /** The navigation that has stopped without a document. The engine may tell only afterwards that it failed. */
   let unexplained: NavigationRecord | undefined;
   let cancelWaiting = () => {};
 
@@ -90,6 +88,7 @@ export function observeBrowserLoad(
     if (!mainFrame || inPage) return;
     finish('superseded');
     sequence++;
+    // The address of a local file is one of our file server's, and is shown as another.
     const origin = shownPageUrl(url) === url ? parseWebUrl(url)?.origin : 'file://';
     if (!origin) return;
     current = { navigation: sequence, origin, startedAt: performance.now(), phase: 'awaiting_document' };

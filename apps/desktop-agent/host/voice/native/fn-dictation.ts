@@ -218,7 +218,7 @@ export function createFnDictation(parts: FnDictationParts): FnDictation {
   });
 }
 
-/** Reads a line of the helper: `fn-space`, and after a tab perhaps where the field and its caret are on the screen. */
+/** Reads a line of the program: `fn-space`, and after a tab perhaps where the field and its caret are on the screen. */
 export function parseFnShortcutEvent(line: string) {
   const [name, text = '{}', ...more] = line.split('\t');
   if (name !== 'fn-space') return undefined;

@@ -3,7 +3,7 @@ import { isWebUrl } from '#shared/tabs/addresses.ts';
 import type { AskTask } from '../../contracts/ask/session.ts';
 import { chartmogulCompactViewModel } from '../../page/results/revenue-models.ts';
 import { brandText } from '../../page/utilities/brand-text.ts';
-import { prefersReducedMotion } from '../../page/utilities/text-utils.ts';
+import { prefersReducedMotion } from '../../page/utilities/reduced-motion.ts';
 import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
 import { followUp } from './answers.ts';

@@ -50,12 +50,15 @@ async function carryOut(page: PageParts, action: InternalDocumentAction): Promis
     case 'record-workflow':
       return page.recording.startBrowserWorkflowRecording();
     case 'connect-app': {
-      const onBegun = keepKeysForTask();
+      const endWaiting = keepKeysForTask();
       try {
         await page.navigation.openNewTaskWorkspace();
-        return await page.connections.beginMcpConnectionTask({ provider: action.provider, onBegun });
+        return await page.connections.beginMcpConnectionTask({
+          provider: action.provider,
+          onBegun: endWaiting,
+        });
       } finally {
-        onBegun();
+        endWaiting();
       }
     }
     case 'launch-agent': {
@@ -75,37 +78,37 @@ async function carryOut(page: PageParts, action: InternalDocumentAction): Promis
 
 /**
  * Has what is typed wait for the composer of the task that begins now. On the way Home's has the keyboard, and its draft
- * must not be sent with that. Gives what ends the waiting in any case.
+ * must not be sent with that. Gives what ends the waiting, should that composer never get the keyboard.
  */
 function keepKeysForTask(): () => void {
   const opening = new AbortController();
   const { signal } = opening;
-  const isOpen = () => opening.abort();
+  const endWaiting = () => opening.abort();
   countChoices(1);
   signal.addEventListener('abort', () => countChoices(-1));
   document.addEventListener(
     'focusin',
     ({ target }) => {
-      if ((target as HTMLElement).id === 'command') isOpen();
+      if ((target as HTMLElement).id === 'command') endWaiting();
     },
     { signal },
   );
-  return isOpen;
+  return endWaiting;
 }
 
 async function startTask(
   page: PageParts,
   { command, contextUrl, options }: Extract<InternalDocumentAction, { readonly type: 'start-task' }>,
 ): Promise<unknown> {
-  const isOpen = contextUrl ? () => {} : keepKeysForTask();
+  const endWaiting = contextUrl ? () => {} : keepKeysForTask();
   /** Stops waiting if another task is on screen: whoever has turned to another tab types there. */
   function onTaskCreated(taskId: string): void {
-    if (page.stores.task.snapshot().currentTaskId !== taskId) isOpen();
+    if (page.stores.task.snapshot().currentTaskId !== taskId) endWaiting();
   }
   try {
     await page.navigation.openNewTaskWorkspace();
     return await page.turns.startNewTask(command, contextUrl, { ...options, onTaskCreated });
   } finally {
-    isOpen();
+    endWaiting();
   }
 }

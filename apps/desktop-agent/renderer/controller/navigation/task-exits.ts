@@ -1,4 +1,5 @@
-import { prefersReducedMotion, sleep } from '../../page/utilities/text-utils.ts';
+import { prefersReducedMotion } from '../../page/utilities/reduced-motion.ts';
+import { sleep } from '../../page/utilities/sleep.ts';
 import type { PageParts } from '../page-parts.ts';
 
 /** How long the leaving view takes to fade. */

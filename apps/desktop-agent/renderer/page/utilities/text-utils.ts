@@ -2,14 +2,6 @@ import type { ComposerSuggestion } from '../../contracts/globals/utilities.ts';
 import { CLOCK } from './format-utils.ts';
 import { validDate } from './valid-date.ts';
 
-export function sleep(ms: number): Promise<void> {
-  return new Promise((resolve) => setTimeout(resolve, ms));
-}
-
-export function prefersReducedMotion(): boolean {
-  return window.matchMedia('(prefers-reduced-motion: reduce)').matches;
-}
-
 export function normalizedCommandKey(command: unknown): string {
   return String(command ?? '')
     .trim()

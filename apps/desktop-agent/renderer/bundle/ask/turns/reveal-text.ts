@@ -1,4 +1,4 @@
-import { prefersReducedMotion } from '../../../page/utilities/text-utils.ts';
+import { prefersReducedMotion } from '../../../page/utilities/reduced-motion.ts';
 
 const STEP_MS = 32;
 const DURATION_MS = { least: 300, most: 2400, perCharacter: 2 };

@@ -37,7 +37,7 @@ interface InlineJiraSetupFormProps {
   readonly takesKeyboard: boolean;
 }
 
-function InlineJiraSetupForm({ onSubmit, typed: kept, takesKeyboard }: InlineJiraSetupFormProps) {
+function InlineJiraSetupForm({ onSubmit, typed, takesKeyboard }: InlineJiraSetupFormProps) {
   const [status, setStatus] = useState('');
   const [refusal, setRefusal] = useState('');
   const [isBusy, setBusy] = useState(false);
@@ -55,12 +55,12 @@ function InlineJiraSetupForm({ onSubmit, typed: kept, takesKeyboard }: InlineJir
     event.preventDefault();
     if (isBusy) return;
     const fields = new FormData(event.currentTarget);
-    const typed = (name: string) => String(fields.get(name));
+    const sent = (name: string) => String(fields.get(name));
     setBusy(true);
     setRefusal('');
     setStatus('Saving your local connection…');
     await onSubmit(
-      { siteUrl: typed('siteUrl'), email: typed('email'), apiToken: typed('apiToken') },
+      { siteUrl: sent('siteUrl'), email: sent('email'), apiToken: sent('apiToken') },
       setStatus,
     ).catch((error) =>
       setRefusal(
@@ -78,7 +78,7 @@ function InlineJiraSetupForm({ onSubmit, typed: kept, takesKeyboard }: InlineJir
       onSubmit={submit}
       onInput={({ target }) => {
         const { name, value } = target as HTMLInputElement;
-        kept[name] = value;
+        typed[name] = value;
       }}
     >
       <strong id="task-inline-jira-setup-title">Connect Jira</strong>
@@ -88,7 +88,7 @@ function InlineJiraSetupForm({ onSubmit, typed: kept, takesKeyboard }: InlineJir
           ref={first}
           className="ui-field"
           name="siteUrl"
-          defaultValue={kept.siteUrl}
+          defaultValue={typed.siteUrl}
           autoComplete="url"
           placeholder="https://your-site.atlassian.net"
           required
@@ -99,7 +99,7 @@ function InlineJiraSetupForm({ onSubmit, typed: kept, takesKeyboard }: InlineJir
         <input
           className="ui-field"
           name="email"
-          defaultValue={kept.email}
+          defaultValue={typed.email}
           type="email"
           autoComplete="email"
           placeholder="you@company.com"
@@ -111,7 +111,7 @@ function InlineJiraSetupForm({ onSubmit, typed: kept, takesKeyboard }: InlineJir
         <input
           className="ui-field"
           name="apiToken"
-          defaultValue={kept.apiToken}
+          defaultValue={typed.apiToken}
           type="password"
           autoComplete="off"
           placeholder="Paste API token"

@@ -111,7 +111,7 @@ export function createAgentConversation(
   onConnected: (serverId: string) => void,
 ): AgentConversation {
   const output = page.outputs.capture(taskId);
-  // It moves along with the agent's own questions, and with nothing else.
+  // Each question is asked for this owner. It outlives the agent's own questions, and no other of the task.
   const { owner } = output;
   const savedResult = (): TaskResult => page.stores.tabs.get(taskId)?.snapshot?.result ?? {};
   let state: AgentState = membersOf(savedResult().execution?.mcpConnectionState);
@@ -221,10 +221,8 @@ export function createAgentConversation(
     },
     async openSignIn(signIn) {
       if (!output.isAlive()) return false;
-      const earlier = { pageId: signInPageId, isStale: true };
-      const opened = await openSignIn(page, { ...signIn, ...earlier }, { originatingTaskId: taskId }).catch(
-        () => null,
-      );
+      const inSameTab = { ...signIn, pageId: signInPageId, isStale: true };
+      const opened = await openSignIn(page, inSameTab, { originatingTaskId: taskId }).catch(() => null);
       signInPageId = opened?.pageId;
       if (signInPageId) tellWhenRefused(signInPageId, signIn.label);
       return opened !== null;

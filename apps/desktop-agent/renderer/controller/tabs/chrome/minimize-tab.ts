@@ -1,5 +1,5 @@
 import type { BrowserTabView } from '../../../contracts/tabs/chrome/tab-strip.ts';
-import { prefersReducedMotion } from '../../../page/utilities/text-utils.ts';
+import { prefersReducedMotion } from '../../../page/utilities/reduced-motion.ts';
 import { HOME_TAB_ID } from '../../../page/workspace/tab-document.ts';
 import { feature } from '../../feature.ts';
 import type { PageParts } from '../../page-parts.ts';

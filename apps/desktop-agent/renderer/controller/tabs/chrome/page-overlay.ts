@@ -2,7 +2,7 @@ import { BLANK_URL } from '#shared/tabs/addresses.ts';
 import type { CoverClaim } from '../../../contracts/core/page-cover.ts';
 import type { PageOverlayOperations, ResumeOptions } from '../../../contracts/tabs/chrome/operations.ts';
 import { nextFrame } from '../../../page/utilities/next-frame.ts';
-import { sleep } from '../../../page/utilities/text-utils.ts';
+import { sleep } from '../../../page/utilities/sleep.ts';
 import { feature } from '../../feature.ts';
 import { isSeen } from '../../is-seen.ts';
 import type { PageParts } from '../../page-parts.ts';

@@ -4,7 +4,8 @@ import type {
   TabCloseOptions,
   TabSwitching,
 } from '../../../contracts/tabs/pages/operations.ts';
-import { prefersReducedMotion, sleep } from '../../../page/utilities/text-utils.ts';
+import { prefersReducedMotion } from '../../../page/utilities/reduced-motion.ts';
+import { sleep } from '../../../page/utilities/sleep.ts';
 import { HOME_TAB_ID } from '../../../page/workspace/tab-document.ts';
 import { feature } from '../../feature.ts';
 import type { PageParts } from '../../page-parts.ts';

@@ -29,6 +29,7 @@ const TEACH_LABELS = {
 const SIGN_IN_FIRST =
   'Use the address bar above. When the account is ready, choose Start recording. Login details are not recorded.';
 
+/** Under this name the host keeps that a recording was under way, so that the next page can tell of its loss. */
 const UNSAVED = 'unsaved recording';
 const LOST =
   'The automation that you were recording is lost, unless you had saved it already. Record it again from the start.';
@@ -151,10 +152,10 @@ export function createRecordingControls(page: PageParts): TeachingOperations {
     renderCard();
     if (phase.name === 'teaching') await handPageToTask();
     if (phase.name === 'recording') await returnToRecorded(page, phase);
-    const owner = tabs.ownerOfNative(shownPageId(page));
+    const taskId = tabs.ownerOfNative(shownPageId(page));
     const operation = {
       signal: own.signal,
-      output: owner ? page.taskLifecycle.captureTaskOutput(owner) : null,
+      output: taskId ? page.taskLifecycle.captureTaskOutput(taskId) : null,
     };
     try {
       own.signal.throwIfAborted();

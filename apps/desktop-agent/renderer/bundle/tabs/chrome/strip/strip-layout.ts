@@ -1,5 +1,5 @@
 import type { TabStripRenderState } from '../../../../contracts/tabs/chrome/tab-strip.ts';
-import { prefersReducedMotion } from '../../../../page/utilities/text-utils.ts';
+import { prefersReducedMotion } from '../../../../page/utilities/reduced-motion.ts';
 
 /** How the tabs stand in a strip that may be too short for them. */
 export interface Overflow {

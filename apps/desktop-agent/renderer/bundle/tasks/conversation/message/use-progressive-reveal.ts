@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'preact/hooks';
-import { prefersReducedMotion } from '../../../../page/utilities/text-utils.ts';
+import { prefersReducedMotion } from '../../../../page/utilities/reduced-motion.ts';
 
 const SHOWN_AT_ONCE = 140;
 const SMALLEST_STEP = 48;

@@ -188,7 +188,7 @@ function withCommand(result: TaskResult, lastRequest: string): TaskResult {
   return { ...result, execution: { ...execution, executableCommand } };
 }
 
-/** The execution of a result. One without it stands for its own. */
+/** The execution of a result. A result without one is kept in its place, as it has the same members. */
 function executionOf(result: TaskResult): NonNullable<TaskResult['execution']> {
   return result.execution ?? (result as NonNullable<TaskResult['execution']>);
 }
