@@ -27,21 +27,13 @@ export async function collectAskPageContent(page: Page, productPolicy: PolicyRea
   return compactAskPageEvidence({ ...read, visibleText: read?.visibleText || fallbackText }, limits);
 }
 
-export interface PageQuestion extends Omit<AskFacts, 'forceResearch' | 'screenContext' | 'requestContext'> {
+export interface PageQuestion extends AskFacts {
   readonly answer: (facts: AskFacts) => Promise<Answer>;
-  readonly answerOptions?: AskFacts;
-  readonly researchRequired?: boolean;
 }
 
 /** The checked result of the answering operation. Null when it takes the browser to answer. */
-export async function answerAskPage(question: PageQuestion): Promise<Answer | null> {
-  const { answer, answerOptions, researchRequired = false, conversationMessages = [], ...facts } = question;
-  const result = await answer({
-    ...answerOptions,
-    ...facts,
-    conversationMessages,
-    forceResearch: researchRequired,
-  });
+export async function answerAskPage({ answer, ...facts }: PageQuestion): Promise<Answer | null> {
+  const result = await answer(facts);
   const { ok, data } = result;
   if (!ok) throw codedError('AI_RESPONSE_INVALID', 'Ask could not produce a structured answer.');
   if (data.needs_browser) return null;

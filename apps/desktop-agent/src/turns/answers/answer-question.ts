@@ -105,13 +105,16 @@ export function createQuestionAnswering({ ai, browserAutomation, executors }: An
       return ai.answerFromEvidenceCache({ ...asked, evidenceCache });
     }
     if (pageEvidence) {
-      const about = { message, conversationMessages, pageEvidence, researchRequired: requiresCurrentData };
-      const answerOptions = { ...asked, ...post, ...(used && { requestContext: used }) };
+      const about = {
+        pageEvidence,
+        forceResearch: requiresCurrentData,
+        ...(used && { requestContext: used }),
+      };
       // Only the general operation takes files, and it takes a page with them.
       const withFiles = () =>
         ai.answerWithOpenAI({ ...asked, ...used, pageEvidence, attachments, requiresCurrentData });
       const answer = attachments?.length ? withFiles : ai.answerAskPageWithAI;
-      const result = await answerAskPage({ ...about, answer, answerOptions });
+      const result = await answerAskPage({ ...asked, ...post, ...about, answer });
       return result && { ...result, data: { ...result.data, answer: askPageDisplayAnswer(result.data) } };
     }
     return ai.answerWithOpenAI({

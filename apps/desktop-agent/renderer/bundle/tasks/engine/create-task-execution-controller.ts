@@ -8,7 +8,6 @@ import { createResultApplication } from './results/result-application.ts';
 import { createSessionReset } from './session-reset.ts';
 import { createTaskLaunch } from './task-launch.ts';
 import { createTaskOwnership } from './task-ownership.ts';
-
 import { createTaskStatus } from './task-status.ts';
 
 export function createTaskExecutionController(page: TaskExecutionCollaborators): TaskExecutionController {
