@@ -1,9 +1,9 @@
 import { isDeepStrictEqual } from 'node:util';
 import { listOf, membersOf, pick } from '#shared/checks.ts';
+import { isOnlyBegun } from '#shared/tasks/only-begun.ts';
 import { isUserStoppedResult } from '#shared/tasks/stopped-result.ts';
 import { actionFrom } from '#shared/turns/action-names.ts';
 import type { ConversationMessage, TaskHistoryEntry } from '#shared/turns/history.ts';
-import { isOnlyBegun } from '#shared/workflows/teaching-task.ts';
 import { answerQuestion, continueConversation, joinConversations } from './join-messages.ts';
 
 export interface HistoryWriter {

@@ -1,6 +1,7 @@
 // Tells what has become of a recording.
+
+import { isOnlyBegun } from '#shared/tasks/only-begun.ts';
 import type { RecordedReplayResult } from '#shared/workflows/recording.ts';
-import { isOnlyBegun } from '#shared/workflows/teaching-task.ts';
 import type { MessageAction } from '../../../contracts/tasks/conversation/conversation.ts';
 import type { TaskOutput } from '../../../contracts/tasks/conversation/task-output.ts';
 import type { ReplayReply } from '../../../contracts/workflows/operations.ts';
