@@ -575,11 +575,14 @@ test.each<[string, Partial<BrowserTaskOptions>, string]>([
 });
 
 /** It shows a message at once, and empties its field. One that tries again has words that keep it from being loaded anew. */
-const chatOf = (to: string, { waits = 0, triesAgain = false }) => `<input aria-label="Message" id="text">
+const chatOf = (
+  to: string,
+  { waits = 0, triesAgain = false, after = 100 },
+) => `<input aria-label="Message" id="text">
   ${triesAgain ? '<input aria-label="Status" value="Away">' : ''}
   <button onclick="log.append(text.value); setTimeout(post, ${waits}, text.value); text.value = ''">Send</button><p>Chat</p><p id="log"></p>
   <script>const post = (body) => fetch('${to}', { method: 'POST', body })
-    .catch(() => ${triesAgain} && setTimeout(post, 100, body))</script>`;
+    .catch(() => ${triesAgain} && setTimeout(post, ${after}, body))</script>`;
 
 function openChat() {
   const sent: string[] = [];
@@ -810,6 +813,23 @@ test('a message that nobody has approved stays unsent after its task, and the pe
   await task.page.getByLabel('Message').fill('No');
   await task.page.getByText('Send').click();
   await expect.poll(() => sent).toEqual(['No']);
+});
+
+test('nor is it sent when the page tries again only after the task', async () => {
+  const { sent, answer } = openChat();
+  const html = chatOf(tabs.serve(answer), { triesAgain: true, after: 3000 });
+  const moves = [
+    type('Message', 'Yes, at noon'),
+    click('prepare', 'Send'),
+    type('Status', 'Busy'),
+    done('Chat'),
+  ];
+  await using task = await openTask(html, moves);
+  let refused = 0;
+  task.page.on('requestfailed', () => refused++);
+  await task.run();
+  await expect.poll(() => refused + sent.length).toBeGreaterThan(1);
+  expect(sent).toEqual([]);
 });
 
 /** Shows for some seconds that one can undo it. */

@@ -137,8 +137,14 @@ function createBarrier(page: Page): ReadingBarrier {
   /** What the page waits for until somebody has decided. It takes anything else for a failure. */
   const awaited = new Map<HeldRequest, Route>();
   let answers: Promise<unknown> = Promise.resolve();
-  /** How often each was refused, and what has gone since the last approval. Pages try again by themselves. */
-  const refused = new Map<string, { readonly tries: number; readonly texts: readonly string[] }>();
+  /**
+   * How often each was refused, and when the page last heard of it; then what has gone since the last approval. Pages
+   * try again by themselves, some a little later.
+   */
+  const refused = new Map<
+    string,
+    { readonly tries: number; readonly texts: readonly string[]; readonly heardAt: number }
+  >();
   const sent = new Set<string>();
   /** What the person has pressed again themselves, so that it may go although it was refused. */
   let pressedAgain = new Set<string>();
@@ -222,7 +228,7 @@ function createBarrier(page: Page): ReadingBarrier {
       if (phase === 'fills' && learns) void learn(ownSavings, savingOf(request), request);
       return pass(route);
     }
-    refused.set(one.habit, { tries: tries + 1, texts: carried(request, texts) });
+    refused.set(one.habit, { tries: tries + 1, texts: carried(request, texts), heardAt: Date.now() });
     if (sent.has(one.habit)) repeated.add(one.habit);
     const isNews = !told.has(one.habit) && !isPaused;
     told.add(one.habit);
@@ -241,7 +247,12 @@ function createBarrier(page: Page): ReadingBarrier {
 
   /** Tells the page that nothing comes of what it waits for. */
   async function refuseAwaited(requests: Iterable<HeldRequest> = awaited.keys()): Promise<void> {
-    const routes = takeAwaited(requests);
+    const ended = [...requests];
+    for (const { habit } of ended) {
+      const known = refused.get(habit);
+      if (known) refused.set(habit, { ...known, heardAt: Date.now() });
+    }
+    const routes = takeAwaited(ended);
     await Promise.all(routes.map((route) => refuse(route).catch(() => {})));
   }
 
@@ -369,6 +380,25 @@ function createBarrier(page: Page): ReadingBarrier {
     await page.unroute(everything, handler).catch(() => {});
   }
 
+  /** Lets the page send again what it wants, but for what it may still try and nobody has approved. */
+  async function letPageGo(): Promise<void> {
+    const isLate = lasting.get(page) === barrier;
+    await Promise.all([keepForms(false), askSockets({ texts: [] })]);
+    if (isLate && lasting.get(page) !== barrier) return;
+    const unheard = new Set([...awaited.keys()].map(({ habit }) => habit));
+    for (const [habit, { tries, texts, heardAt }] of refused) {
+      const mayTry = tries > 1 || unheard.has(habit) || Date.now() - heardAt < TRIES_WITHIN_MS;
+      const goesOn = sent.has(habit) ? repeated.has(habit) : mayTry;
+      if (goesOn && texts.length > 0) kept.add(habit);
+      else refused.delete(habit);
+    }
+    phase = 'open';
+    isShared = isPaused = false;
+    await refuseAwaited();
+    if (refused.size > 0 && !page.isClosed()) lasting.set(page, barrier);
+    else await end();
+  }
+
   const barrier: ReadingBarrier = {
     arm,
     async fill(isTyped, given) {
@@ -481,27 +511,13 @@ function createBarrier(page: Page): ReadingBarrier {
         await refuseAwaited();
         held = [];
         lasting.set(page, barrier);
+        // The next task may have taken it over.
         void barrier.awaitPutOff(null).then(() => {
-          // The next task has taken it over.
-          if (lasting.get(page) !== barrier) return;
-          phase = 'open';
-          void barrier.close();
+          if (lasting.get(page) === barrier) void letPageGo();
         });
         return;
       }
-      await Promise.all([keepForms(false), askSockets({ texts: [] })]);
-      // Only now does the page hear of it, and may try again.
-      const unheard = new Set([...awaited.keys()].map(({ habit }) => habit));
-      for (const [habit, { tries, texts }] of refused) {
-        const goesOn = sent.has(habit) ? repeated.has(habit) : tries > 1 || unheard.has(habit);
-        if (goesOn && texts.length > 0) kept.add(habit);
-        else refused.delete(habit);
-      }
-      phase = 'open';
-      isShared = isPaused = false;
-      await refuseAwaited();
-      if (refused.size > 0 && !page.isClosed()) lasting.set(page, barrier);
-      else await end();
+      await letPageGo();
     },
   };
   return barrier;
@@ -511,6 +527,8 @@ const NEWS_MS = 100;
 /** The longest time for which sending is put off. Sites give up to half a minute to undo something. */
 const LONGEST_PUT_OFF_MS = 30_000;
 const SENT_WITHIN_MS = 4000;
+/** How soon a page tries again what was refused. One that nobody sees has its timers slowed down. */
+const TRIES_WITHIN_MS = 5000;
 const AWAKE = { timeoutMs: 2000, fallback: false, signal: null };
 const ANSWER_WITHIN_MS = 15_000;
 
