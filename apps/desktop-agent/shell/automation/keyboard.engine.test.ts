@@ -23,7 +23,10 @@ async function openBoth(mine: string, theirs: string) {
   const hidden = await views.create({ window, partition: 'web', visible: false, bounds });
   await Promise.all([window.page.load(`${site.origin}/mine`), hidden.load(`${site.otherOrigin}/theirs`)]);
   await hidden.keepRendering();
+  // Heard of late, it would count as a press beside what automation does first.
+  const isHeard = new Promise<void>((resolve) => window.page.on('pressed', () => resolve()));
   await window.page.pointer({ type: 'click', x: 20, y: 10 });
+  await isHeard;
   await expect.poll(() => window.page.state.focused).toBe(true);
 
   const offers = (view: unknown) => view === hidden;
@@ -241,7 +244,11 @@ test('a list that the person has open stays open while automation wants to type'
   );
   const isOpen = () => person.evaluate('document.querySelector("select").matches(":open")');
   await expect.poll(isOpen).toBe(true);
-  await expect(page.keyboard.press('x')).rejects.toThrow(KEYBOARD_IN_USE);
+  const isRefused = expect(page.keyboard.press('x')).rejects.toThrow(KEYBOARD_IN_USE);
+  await sleep(1000);
+  // A page that is busy for a moment tells nothing of its list.
+  await person.evaluate('{ const end = Date.now() + 600; while (Date.now() < end); }');
+  await isRefused;
   expect([await isOpen(), await page.inputValue('#a')]).toEqual([true, '']);
   await person.evaluate('document.querySelector("select").blur()');
   await page.press('#a', 'x');

@@ -140,9 +140,10 @@ export function createKeyboard(
   async function untilAnswered(view: PageView, until: number): Promise<void> {
     const holder = () =>
       views.all.find((other) => other !== view && other.window === view.window && other.state.focused);
+    const choosing = new Set<string>();
     for (; ; await sleep(LOOK_AGAIN_MS)) {
       const person = holder();
-      if (!sessions.isBehindPanel(view) && !(person && (await isChoosing(person)))) return;
+      if (!sessions.isBehindPanel(view) && !(person && (await isChoosing(person, choosing)))) return;
       if (performance.now() > until) throw shellError('unavailable', KEYBOARD_IN_USE);
     }
   }
@@ -208,11 +209,20 @@ async function settledSoon(work: Promise<unknown>, limitMs = LENT_LIMIT_MS): Pro
   await Promise.race([work.catch(() => {}), sleep(limitMs, undefined, { ref: false })]);
 }
 
-/** Whether the person has a list open in the page, which would close without the keyboard. */
-async function isChoosing({ frames }: PageView): Promise<boolean> {
-  const ask = (frame: Frame) =>
-    frame.call(hasListOpen, [], { timeoutMs: LIST_PATIENCE_MS }).catch(() => false);
-  return (await Promise.all(frames.map(ask))).includes(true);
+/**
+ * Whether the person has a list open in the page, which would close without the keyboard. `known` holds the frames that
+ * have told of one: when a frame is too busy to answer, its list is still open.
+ */
+async function isChoosing({ frames }: PageView, known: Set<string>): Promise<boolean> {
+  const ask = async (frame: Frame) => {
+    const isOpen = await frame
+      .call(hasListOpen, [], { timeoutMs: LIST_PATIENCE_MS })
+      .catch(() => known.has(frame.id));
+    if (isOpen) known.add(frame.id);
+    else known.delete(frame.id);
+  };
+  await Promise.all(frames.map(ask));
+  return frames.some(({ id }) => known.has(id));
 }
 
 /**
