@@ -225,6 +225,7 @@ function gatedLocator(locator: Locator, call: ToolCall | null): Locator {
     async click(options) {
       const owner = owningCall();
       if (owner.args.select) {
+        await locator.evaluate(takeKeys, undefined, brief(options));
         await locator.evaluate(selectText, owner.args.text ?? null, stoppable({ timeout: options?.timeout }));
         owner.dispatched = true;
       } else if (owner.name === 'browser_click') await clickWhenReady(locator, owner, stoppable(options));

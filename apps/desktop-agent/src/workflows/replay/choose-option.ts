@@ -2,6 +2,7 @@
 import type { Locator } from 'playwright-core';
 import { type ListOption, listOptions } from '#shared/workflows/list-options.in-page.ts';
 import type { RecordedStep } from '#shared/workflows/recording.ts';
+import { takeKeys } from '../../browser/contract.ts';
 import { poll } from './patience.ts';
 
 export const OPTION_GONE = 'recorded option is no longer offered';
@@ -23,6 +24,7 @@ export async function chooseOptions(
   });
   if (!chosen) throw new Error(OPTION_GONE);
   // Many fields save themselves when they are left. Until then the person may be writing elsewhere.
+  await list.evaluate(takeKeys, undefined, options);
   await list.focus(options);
   await list.selectOption(
     chosen.map(({ label, value }) => ({ label, value })),

@@ -985,7 +985,11 @@ test('whoever writes in another field goes on there while the page is filled in'
   const fields = names.map((name) => `<input id="${name}">`).join('');
   const { replay, page, person } = await openReplay(
     `<button onclick="out.textContent = 'Done'">Begin</button>${OUT}<textarea id="letter"></textarea>${fields}
-     <input id="red" type="radio" name="hue"><input id="blue" type="radio" name="hue"><select id="size"><option>S<option>M</select>`,
+     <input id="red" type="radio" name="hue"><input id="blue" type="radio" name="hue"><select id="size"><option>S<option>M</select>
+     <script>// A busy page comes late to what is to be done next.
+       const { setTimeout: later } = window;
+       window.setTimeout = (work, ms = 0, ...more) => later(work, ms || 25, ...more);
+     </script>`,
     [
       click('Begin'),
       ...names.flatMap((name): RecordedStep[] => {
