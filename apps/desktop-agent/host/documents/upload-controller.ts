@@ -1,7 +1,6 @@
 // One upload at a time: finds the saved documents that a file input asks for, has the person review one, and gives
 // the page those very bytes only while the page and its form are still the ones that asked.
 import { readFile, stat } from 'node:fs/promises';
-
 import { type DocumentFile, fingerprintOf } from '#common/documents/saved-files.ts';
 import { pause } from '#common/schedule.ts';
 import { sha256 } from '#common/sha256.ts';

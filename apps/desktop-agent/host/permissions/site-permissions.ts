@@ -1,7 +1,7 @@
 // Decides whether a page may use a capability: by the profile's files, a private session's memory, what was allowed
 // for this visit, and the registry's defaults.
-import { createHash } from 'node:crypto';
 
+import { sha256 } from '#common/sha256.ts';
 import type { PermissionChange, SitePermissionEntry } from '#shared/permissions/contract.ts';
 import {
   type Decision,
@@ -304,10 +304,6 @@ function keyFor({ origin, top }: Pick<Asker, 'origin' | 'top'>, id: string, file
 /** The key of a decision about one file or folder; the general one for anything else. */
 function fullKeyFor(asker: Asker, id: string): string {
   const { filePath, isDirectory = false } = asker.details;
-  const file =
-    filePath &&
-    createHash('sha256')
-      .update(JSON.stringify([filePath, isDirectory]))
-      .digest('hex');
+  const file = filePath && sha256(JSON.stringify([filePath, isDirectory]));
   return keyFor(asker, id, file);
 }

@@ -1,8 +1,8 @@
 // What Home's stores have in common.
 import { randomInt } from 'node:crypto';
 import { join } from 'node:path';
-import { sha256 } from '#common/sha256.ts';
 
+import { sha256 } from '#common/sha256.ts';
 import {
   readVersionedStore,
   updateVersionedStore,

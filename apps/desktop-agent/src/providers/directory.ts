@@ -1,5 +1,4 @@
 import { sha256 } from '#common/sha256.ts';
-
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { textOf } from '#shared/checks.ts';
 import type { ConnectedProvider, OAuthAdapter } from '#shared/policy/execution/connected-providers.ts';

@@ -3,8 +3,8 @@ import { randomUUID } from 'node:crypto';
 import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type Sanitize from 'sanitize-html';
-import { sha256 } from '#common/sha256.ts';
 
+import { sha256 } from '#common/sha256.ts';
 import { isOneOf, listOf, matches, membersOf, textOf, type Unread } from '#shared/checks.ts';
 import { escapeHtml, unescapeHtml } from '#shared/text/html-text.ts';
 import type { AnswerSource } from '#shared/turns/history.ts';

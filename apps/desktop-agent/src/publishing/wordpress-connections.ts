@@ -1,8 +1,8 @@
 // The blogs that the user has connected. Their secrets lie with the other credentials, never in the store's file.
 import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
-import { sha256 } from '#common/sha256.ts';
 
+import { sha256 } from '#common/sha256.ts';
 import {
   readVersionedStore,
   updateVersionedStore,

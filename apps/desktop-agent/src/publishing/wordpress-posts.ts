@@ -1,8 +1,8 @@
 // What the record of attempts and the blog itself tell of the posts that were sent there.
 
 import type Sanitize from 'sanitize-html';
-import { sha256 } from '#common/sha256.ts';
 
+import { sha256 } from '#common/sha256.ts';
 import { type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
 import { escapeHtml } from '#shared/text/html-text.ts';
 import type { SavedContentDocument } from './content-document.ts';

@@ -1,6 +1,6 @@
 // The task "put this document on my blog", up to the question whether it may be done.
-import { sha256 } from '#common/sha256.ts';
 
+import { sha256 } from '#common/sha256.ts';
 import { isOneOf, membersOf, textOf, type Unread } from '#shared/checks.ts';
 import type { PostFacts, WordpressConnection, WrittenSource } from '#shared/publishing/contract.ts';
 import type { EvidenceCache, TaskExecution } from '#shared/turns/execution.ts';

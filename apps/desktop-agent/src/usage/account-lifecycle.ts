@@ -1,7 +1,7 @@
 // Tells the account service once for each verified account that the application was installed and first opened.
 import { join } from 'node:path';
-import { sha256 } from '#common/sha256.ts';
 
+import { sha256 } from '#common/sha256.ts';
 import {
   readVersionedStore,
   type VersionedStoreOptions,

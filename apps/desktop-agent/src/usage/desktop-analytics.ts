@@ -1,8 +1,8 @@
 // Tells the hosted service that something has happened, never what it was about. It can neither block nor fail anything.
 import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
-import { sha256 } from '#common/sha256.ts';
 
+import { sha256 } from '#common/sha256.ts';
 import {
   readVersionedStore,
   updateVersionedStore,

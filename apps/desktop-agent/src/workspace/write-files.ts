@@ -2,8 +2,8 @@
 import { isUtf8 } from 'node:buffer';
 import { lstat, mkdir, readFile, realpath, writeFile } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
-import { sha256 } from '#common/sha256.ts';
 
+import { sha256 } from '#common/sha256.ts';
 import { atomicWrite } from '#common/storage/atomic-write.ts';
 import { createFileQueue } from '#common/storage/file-queue.ts';
 import { storageTrouble } from '#common/storage/storage-trouble.ts';

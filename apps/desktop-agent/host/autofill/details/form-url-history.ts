@@ -1,8 +1,8 @@
 // The last address that a person typed into each field of a website, to offer it there again.
-import { createHash } from 'node:crypto';
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 
+import { sha256 } from '#common/sha256.ts';
 import { atomicWrite } from '#common/storage/atomic-write.ts';
 import { isOneOf, isRecord, matches, membersOf } from '#shared/checks.ts';
 import { parseSecureUrl } from '#shared/web/web-url.ts';
@@ -116,7 +116,5 @@ function historyKey({ topOrigin, origin, frameUrl }: FieldOwner, fieldKey: strin
   const url = URL.parse(frameUrl);
   const isOwn = url?.protocol === 'https:' && url.origin === origin;
   if (!isOwn || !fieldKey || fieldKey.length > LONGEST_FIELD_KEY) return undefined;
-  return createHash('sha256')
-    .update(JSON.stringify([topOrigin, origin, url.pathname, fieldKey]))
-    .digest('hex');
+  return sha256(JSON.stringify([topOrigin, origin, url.pathname, fieldKey]));
 }

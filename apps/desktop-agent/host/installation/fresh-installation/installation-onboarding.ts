@@ -1,6 +1,8 @@
-import { createHash, randomUUID } from 'node:crypto';
+import { randomUUID } from 'node:crypto';
 import { readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
+
+import { sha256 } from '#common/sha256.ts';
 import { isNewerReleaseVersion } from '../../app/newer-install.ts';
 import { createUiPreferenceStore } from '../../app/preferences/ui-preference-store.ts';
 import type { UiPreferences } from '../../app/preferences/ui-preferences.ts';
@@ -36,17 +38,13 @@ export function directInstallationIdentity(options: {
   const { platform, folder } = options;
   if (platform === 'darwin') {
     const { dev, ino, birthtimeNs } = statSync(folder, { bigint: true });
-    return digest(`${dev}:${ino}:${birthtimeNs}`);
+    return sha256(`${dev}:${ino}:${birthtimeNs}`);
   }
   if (platform !== 'win32') return null;
   // The installer writes a new one each time.
   const receipt = readFileSync(join(folder, 'installation-instance'), 'utf8').trim();
   if (!receipt || receipt.length > LONGEST_RECEIPT) throw new Error('Invalid installation receipt.');
-  return digest(receipt);
-}
-
-function digest(text: string): string {
-  return createHash('sha256').update(text).digest('hex');
+  return sha256(receipt);
 }
 
 const STATE_KEYS = [

@@ -1,6 +1,6 @@
-import { createHash } from 'node:crypto';
 import type { ElementHandle, Page } from 'playwright-core';
 
+import { sha256 } from '#common/sha256.ts';
 import { withHelper } from '#shared/browser/with-helper.ts';
 import { captureBrowserViewport } from '../native/viewport-capture.ts';
 import { pictureForModel } from '../pictures/picture-for-model.ts';
@@ -93,8 +93,7 @@ async function captureSurface(page: Page, box: CanvasBox): Promise<CanvasSurface
   // Hiding the caret would restyle the page's fields, which the bindings take for a change.
   const png = await page.screenshot({ type: 'png', clip, scale: 'css', caret: 'initial', timeout: 10_000 });
   const element = await page.evaluateHandle(canvasAt, index);
-  const hash = createHash('sha256').update(png).digest('hex');
-  return { ...box, id: `canvas-${index}`, element, image: pngUrl(png), hash };
+  return { ...box, id: `canvas-${index}`, element, image: pngUrl(png), hash: sha256(png) };
 }
 
 const pngUrl = (png: Buffer) => `data:image/png;base64,${png.toString('base64')}`;

@@ -1,10 +1,10 @@
+import { sha256 } from '#common/sha256.ts';
 import type { CollectedResult, CompletionProof, EvidenceRequestItem } from '#shared/browser/task.ts';
 import { list, record } from '#shared/catalog/json-schema.ts';
 import { hasRepeats, listOf, membersOf, type Unread } from '#shared/checks.ts';
 import { deepFreeze } from '#shared/deep-freeze.ts';
 import { parseJson } from '#shared/parse-json.ts';
 import { completionEvidenceRequest, evidenceFailure, MOST_EVIDENCE_ITEMS } from './completion-request.ts';
-import { sha256 } from './digest.ts';
 
 /** What a task that only reads keeps of the pages it leaves: what they showed, never what a model wrote. */
 export interface CollectedResults {

@@ -1,5 +1,6 @@
 import type { ElementHandle, JSHandle, Page } from 'playwright-core';
 
+import { sha256 } from '#common/sha256.ts';
 import { isSecretField } from '#shared/browser/sensitive-fields.ts';
 import type { CompletionEvidenceItem, EvidenceRequestItem } from '#shared/browser/task.ts';
 import { withHelper } from '#shared/browser/with-helper.ts';
@@ -16,7 +17,6 @@ import {
   evidenceFailure,
   isEvidenceFailure,
 } from './completion-request.ts';
-import { sha256 } from './digest.ts';
 
 /** A picture as a data URL, under the name by which a decision's facts refer to it. */
 export interface NamedImage {

@@ -1,7 +1,7 @@
+import { sha256 } from '#common/sha256.ts';
 import type { ToolArguments } from '#shared/browser/tool-arguments.ts';
 import { indentationOf, withoutFocus } from '../session/snapshot-text.ts';
 import type { FieldState } from '../targets/field-state.ts';
-import { sha256 } from './digest.ts';
 
 export interface ReadOnPage {
   readonly url: string;

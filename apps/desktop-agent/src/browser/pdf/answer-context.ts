@@ -1,5 +1,4 @@
-import { createHash } from 'node:crypto';
-
+import { sha256 } from '#common/sha256.ts';
 import { namedPdfPage } from '#shared/browser/pdf-excerpt.ts';
 import { extractPdfPages, type PdfPages } from '../../documents/contract.ts';
 import { readBrowserContext } from '../safety/bounded-read.ts';
@@ -64,7 +63,7 @@ export function createPdfAnswerContexts({ extractPages = extractPdfPages, now = 
   };
 
   async function indexOf(pdf: Uint8Array): Promise<PdfIndex> {
-    const key = createHash('sha256').update(pdf).digest('hex');
+    const key = sha256(pdf);
     let index = indexes.get(key);
     if (!index || now() - index.createdAt >= INDEX_LIFETIME_MS) {
       const read = await extractPages(pdf);

@@ -1,6 +1,7 @@
 // Runs browser plans: fixed lists of steps that somebody else has written, and whatever the user has approved.
 import type { Page } from 'playwright-core';
 
+import { sha256 } from '#common/sha256.ts';
 import type { BrowserPlanStep, SandboxBrowserPlan } from '#shared/browser/plan.ts';
 import type { BrowserJournalEntry } from '#shared/browser/task.ts';
 import { membersOf, textOf, type Unread } from '#shared/checks.ts';
@@ -24,7 +25,6 @@ import {
 import { getDomainFromUrl, permissionScopeForPlan } from '../../turns/permissions/plan-scope.ts';
 import { continueBrowserPreparation, runApprovedComputerUse } from '../computer-use/approved.ts';
 import { browserActionError } from '../evidence/action-error.ts';
-import { sha256 } from '../evidence/digest.ts';
 import { browserPreparationProgress } from '../execution/progress.ts';
 import { selectActiveRuntimePage } from '../native/launcher.ts';
 import { acquireNativeBrowserRenderLease } from '../native/render-lease.ts';

@@ -1,8 +1,8 @@
 // The second opinion on every proposal, and what follows when it says no.
+import { sha256 } from '#common/sha256.ts';
 import type { BrowserProposal } from '#shared/ai/facts/browser-decision.ts';
 import { mcpReadTools } from '#shared/browser/tool-arguments.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
-import { sha256 } from '../evidence/digest.ts';
 import { reviewableBrowserActions } from '../targets/action-batch.ts';
 import { isProcedure, notePendingReceipt, settleCache } from './action-cache.ts';
 import { decisionContext } from './decision-context.ts';

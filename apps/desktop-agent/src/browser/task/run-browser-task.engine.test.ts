@@ -2,13 +2,13 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { Dialog, Locator } from 'playwright-core';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 
+import { sha256 } from '#common/sha256.ts';
 import { type JsonRecord, membersOf } from '#shared/checks.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { ProposalSubject } from '#shared/turns/proposal.ts';
 import { withRequestCancellation } from '../../execution/request-cancellation.ts';
 import { withExecutionWatchdog } from '../../execution/watchdog.ts';
 import { redactKeptText } from '../../turns/redaction/message.ts';
-import { sha256 } from '../evidence/digest.ts';
 import { fillBeside, returnPlace, takeKeys } from '../targets/own-place.in-page.ts';
 import { openTestTabs, type TestTabs } from '../testing/open-test-tabs.ts';
 import {

@@ -1,6 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 
+import { sha256 } from '#common/sha256.ts';
 import type { SiteDiscoveryState } from '#shared/browser/task.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import { browserStageLabels } from '#shared/tasks/browser-progress.ts';
@@ -9,7 +10,6 @@ import { executionFailure } from '../../execution/failure.ts';
 import { raceRequestCancellation } from '../../execution/request-cancellation.ts';
 import { withExecutionWatchdog } from '../../execution/watchdog.ts';
 import { approvedStepIsDone } from '../../turns/approvals/approved-run.ts';
-import { sha256 } from '../evidence/digest.ts';
 import type { BrowserExecutionProgress } from '../execution/progress.ts';
 import { readBrowserContext } from '../safety/bounded-read.ts';
 import { findNode, referencesAround } from '../session/snapshot-text.ts';

@@ -1,7 +1,6 @@
 // What a search knows of the person: strengths that their own words prove. It is analysed again only when something
 // that matters has changed.
 import { join } from 'node:path';
-
 import { resumesFolder } from '#common/documents/saved-files.ts';
 import { sha256 } from '#common/sha256.ts';
 import { listOf } from '#shared/checks.ts';

@@ -1,5 +1,4 @@
 import { sha256 } from '#common/sha256.ts';
-
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { listOf, membersOf } from '#shared/checks.ts';
 import { codedError } from '#shared/coded-error.ts';

@@ -1,6 +1,6 @@
 // APIs that the user gives a key for. The descriptor is kept in a file, the key only among the credentials.
-import { sha256 } from '#common/sha256.ts';
 
+import { sha256 } from '#common/sha256.ts';
 import { isFilledText, listOf, membersOf, textOf } from '#shared/checks.ts';
 import type { GenericApiConnection } from '#shared/providers/site-access.ts';
 import { discoveryDomain } from '#shared/web/discovery-domain.ts';

@@ -1,5 +1,4 @@
 import { sha256 } from '#common/sha256.ts';
-
 import type { PermissionRequest } from '#shared/turns/execution.ts';
 
 /** Names a step, so that leave for it is found again however its words are spaced and written. */

@@ -1,6 +1,6 @@
 // What the hosted service said of each consent prompt, so that it is asked once. Only fingerprints are kept, no words.
-import { createHash } from 'node:crypto';
 
+import { sha256 } from '#common/sha256.ts';
 import {
   hasRepeats,
   isNumberWithin,
@@ -139,7 +139,7 @@ export function createCookieConsentCache(stored: unknown, now: () => number, sav
 }
 
 const lastOf = (record: unknown) => Object.entries(membersOf(record)).slice(-MAX_ENTRIES);
-const hash = (value: unknown) => createHash('sha256').update(JSON.stringify(value)).digest('hex');
+const hash = (value: unknown) => sha256(JSON.stringify(value));
 
 /** What tells one prompt from another. The same banner on another site is another question. */
 function fingerprintOf(host: string, { dialogText, controls }: ConsentQuestion): string {
