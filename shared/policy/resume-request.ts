@@ -1,4 +1,4 @@
-import { isOneOf, isRecord, type JsonRecord, membersOf } from '../checks.ts';
+import { isOneOf, isRecord, type JsonRecord, membersOf, onlyText } from '../checks.ts';
 import type { FeaturePolicies } from './feature-product-policy.ts';
 
 const RESUME_CAPABILITIES = [
@@ -24,7 +24,7 @@ export function applyResumeRequestPolicy<Facts>(
 
   // These capabilities read a résumé out of the page itself.
   const pageText = isOneOf(capability, RESUME_CAPABILITIES) ? String(membersOf(page).visibleText ?? '') : '';
-  const texts = [typeof resumeText === 'string' ? resumeText : '', pageText];
+  const texts = [onlyText(resumeText), pageText];
   if (texts.some((text) => text.length > limits.textChars)) {
     throw new Error('Resume text exceeds the current limit.');
   }

@@ -1,13 +1,12 @@
 // Passwords that are plain words. Only right behind what calls them a password can they be told from any other word.
+import type { Mask } from './mask.ts';
 import { ENDS, FOLLOWS, IN_LOWER_CASE, PASSWORD } from './password-words.ts';
 import { ANY_LOCK, IS, IS_MINE, NAMES } from './secret-names.ts';
 import { isCode, isRemark, phraseIn, VERB_BEHIND } from './secret-words.ts';
 
-type Mask = (secret: string) => string;
-
 /** Hides them, each way of telling one after the other: a later one sees what an earlier one has left. */
 export function maskPlainWords(text: string, mask: Mask): string {
-  const ways = [maskJoined, maskToldFirst, maskSetTo, maskNotedBeside, maskWifi, maskNamed];
+  const ways = [maskJoined, maskToldFirst, maskSetTo, maskNotedBeside, maskWifi, maskAfterName];
   return ways.reduce((masked, way) => way(masked, mask), text);
 }
 
@@ -114,7 +113,7 @@ const NAMED = new RegExp(
 const IS_PHRASE = new RegExp(`^(?:${NAMES.phrase})`, 'i');
 
 /** Hides what stands right behind a name: "My wifi password is sunflower" */
-function maskNamed(text: string, mask: Mask): string {
+function maskAfterName(text: string, mask: Mask): string {
   let done = 0;
   let result = '';
   for (const { 0: lead, index, groups = {} } of text.matchAll(NAMED)) {

@@ -1,4 +1,5 @@
 // Looks whether a text that is about to leave the device, or that came back, holds secrets of a known shape.
+import { onlyText } from '#shared/checks.ts';
 
 export type SecretKind = 'private_key' | 'token' | 'card_number';
 
@@ -28,7 +29,7 @@ const TOKENS = [
 const NUMBERS_IN_A_ROW = /\b\d+(?:[ -]\d+)*\b/g;
 
 export function screenTextForSecrets(value: unknown): SecretScreen {
-  const text = typeof value === 'string' ? value : '';
+  const text = onlyText(value);
   const kinds: SecretKind[] = [];
   if (PRIVATE_KEY.test(text)) kinds.push('private_key');
   if (TOKENS.some((token) => token.test(text)) || text.split(/\s+/).some(looksLikeOpaqueToken)) {

@@ -45,7 +45,6 @@ export interface DangerAction {
   };
 }
 
-/** A website offered under an input; the address suggestions give more than is read here. */
 /** Where a suggestion comes from; the last two ask an assistant about the typed text. */
 export type WebsiteSource =
   | 'open tab'
@@ -59,6 +58,7 @@ export type WebsiteSource =
   | 'orvanta'
   | 'chatgpt';
 
+/** A website offered under an input; the address suggestions give more than is read here. */
 export interface WebsiteSuggestion {
   readonly url: string;
   readonly title?: string;

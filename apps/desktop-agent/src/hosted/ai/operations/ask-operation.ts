@@ -1,5 +1,6 @@
 import type { AIOperation, AIOperationFacts } from '#shared/ai/operations.ts';
 import { type AIReply, parseReply } from '#shared/ai/replies/replies.ts';
+import { onlyText } from '#shared/checks.ts';
 import type { RequestAIOperation } from '../call/operation-call.ts';
 
 /** Asks an operation that answers with a record, and gives that as the operation's schema has it. */
@@ -19,8 +20,5 @@ export type AskForText = <Operation extends AIOperation>(
 ) => Promise<string>;
 
 export function createAskForText(requestAIOperation: RequestAIOperation): AskForText {
-  return async (operation, facts) => {
-    const result = await requestAIOperation(operation, facts);
-    return typeof result === 'string' ? result : '';
-  };
+  return async (operation, facts) => onlyText(await requestAIOperation(operation, facts));
 }
