@@ -155,7 +155,11 @@ async function runApprovedAction(
   const { threadId, turnId, command, privateSession, activeBrowserUrl, activePageContext } = approval;
   const turn = {
     ...approval.credentials,
-    ...{ rootDir, threadId, message: command, activeBrowserUrl, activePageContext },
+    rootDir,
+    threadId,
+    message: command,
+    activeBrowserUrl,
+    activePageContext,
     resolveRuntime: privateSession ? browser.getPrivateRuntime : browser.getRuntime,
     withBrowserPageLock: briefPageLock(browserAutomation),
   };

@@ -267,7 +267,12 @@ async function reachOutcome(
     const witness = createReplayRepairCapture();
     const pagesBefore = stage.context.pages();
     const request = {
-      ...{ goal: facts.requestedOutcome, recordedWorkflow: facts, failure, attempt, entered, witness },
+      goal: facts.requestedOutcome,
+      recordedWorkflow: facts,
+      failure,
+      attempt,
+      entered,
+      witness,
       comeToRest: () => comeToRest(stage.traffic, tools.patience, typing),
     };
     const recovery = await keepingPlace(stage.page, () =>

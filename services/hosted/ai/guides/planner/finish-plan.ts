@@ -82,8 +82,16 @@ function readPlan(written: Plan, facts: Facts, actions: readonly GuidedAction[],
   const steps = isQuestion ? stepsAsMeant : stepsAsMeant.map((step) => withStartKept(step, plan, facts));
   const isOnlyWritten = isWords(steps);
   return {
-    ...{ facts, actions, profile, written, plan, steps, stepsAsMeant, isQuestion, isOnlyWritten },
     ...words,
+    facts,
+    actions,
+    profile,
+    written,
+    plan,
+    steps,
+    stepsAsMeant,
+    isQuestion,
+    isOnlyWritten,
   };
 }
 
