@@ -317,8 +317,8 @@ export function connectSteps(
       throw new UnfitReply(`steps[${index}] needs "${unknown}", but no step has that id.`);
     const member = TEXT_OF[action] ?? '';
     const [writer, ...others] = needs.filter((name) => isWriter(places.get(name)));
-    const isLeftOut = member && writer !== undefined && others.length === 0 && !given[member];
-    const own = membersOf(connected({ ...given, ...(isLeftOut && { [member]: `{{${writer}}}` }) }, needs));
+    const lacksText = member && writer !== undefined && others.length === 0 && !given[member];
+    const own = membersOf(connected({ ...given, ...(lacksText && { [member]: `{{${writer}}}` }) }, needs));
     const needed = needs.flatMap((name) => {
       const place = places.get(name);
       return place === undefined ? [] : [stepId(count + place)];
@@ -394,6 +394,15 @@ export function connectSteps(
  */
 export const isGuessedMember = (path: string): boolean =>
   /^\.(?!(?:message|answer|url|title|sources|text|content|metadata|output)(?![\w-]))/.test(path);
+
+/** Whether a text has a gap for what a step gives, in any of the forms that models write. */
+export const refersToStep = (text: string): boolean => /\$steps?\.|\{\{|\$\{/.test(text);
+
+/** Whether a text is nothing but what one of these steps gives. */
+export function isOutputAlone(text: string, names: readonly string[]): boolean {
+  const step = names.map(RegExp.escape).join('|');
+  return step !== '' && new RegExp(`^\\W*(?:steps?\\.)?(?:${step})(?:\\.output\\b[\\w.]*)?\\W*$`).test(text);
+}
 
 /**
  * Members where a step's text goes. Elsewhere a bare name is one of a file or a person: "poem.txt" is no

@@ -8,7 +8,14 @@ import { mostlyIn } from '../../model/bare-text.ts';
 import { BROWSE, OPEN } from '../actions.ts';
 import { UnfitReply } from '../guide.ts';
 import { addsSomething, hasAllWork } from '../same-thing.ts';
-import { connectSteps, type StepInput, stepId, withKnownNames, zoneOfCity } from '../step-inputs.ts';
+import {
+  connectSteps,
+  refersToStep,
+  type StepInput,
+  stepId,
+  withKnownNames,
+  zoneOfCity,
+} from '../step-inputs.ts';
 import { appTools, namesConnectedApp } from './connected-apps.ts';
 import type { Facts } from './facts.ts';
 import { tasksGoneOnWith } from './gone-on-with.ts';
@@ -248,7 +255,7 @@ function inputOfBoth(first: Step, second: Step, facts: Facts): StepInput | undef
   const work = textOf(second.input?.description);
   const [site, other] = [first.service, second.service].map((name) => providerIdentity(name ?? ''));
   const isElsewhere = site && other && site !== other;
-  if (first.action !== BROWSE || isElsewhere || /\$steps?\.|\{\{|\$\{/.test(work)) return undefined;
+  if (first.action !== BROWSE || isElsewhere || refersToStep(work)) return undefined;
   return withoutAbsent({
     url_or_query,
     description: [textOf(description), work].filter(Boolean).join('\n'),

@@ -3,7 +3,7 @@ import { listOf, membersOf, textOf } from '#shared/checks.ts';
 import { tellsOfAttachment } from '#shared/integrations/told-attachment.ts';
 import { peopleOf } from '../addresses.ts';
 import { addsSomething, asOne, isOtherText } from '../same-thing.ts';
-import { withKnownNames } from '../step-inputs.ts';
+import { isOutputAlone, refersToStep, withKnownNames } from '../step-inputs.ts';
 import type { Facts } from './facts.ts';
 import { tasksGoneOnWith, waitingOfKind } from './gone-on-with.ts';
 import type { Plan, Step } from './plan.ts';
@@ -34,7 +34,7 @@ export function isFragment({ action, input = {} }: Step, plan: Plan, facts: Fact
   const member = textMemberOf(action);
   const waiting = waitingOfKind(action, plan, facts) ?? {};
   const [before, now] = [textOf(waiting[member]).trim(), textOf(input[member]).trim()];
-  if (!before || !now || /\$steps?\.|\{\{/.test(before + now)) return false;
+  if (!before || !now || refersToStep(before + now)) return false;
   // Beside the whole text, or for somebody else, it is one of its own.
   const isOneOfSome = (plan.steps ?? []).filter((step) => step.action === action).length > 1;
   const [people, earlier] = [peopleOf(input), peopleOf(waiting)];
@@ -62,10 +62,7 @@ export function isFileAsItWaits({ action, input = {} }: Step, plan: Plan, facts:
   if (!waiting?.content || !isSameFile || isUnseen || agreesToReplace(waiting, facts)) return false;
   const { finished } = planOf(tasksGoneOnWith(plan, facts).at(-1) ?? {});
   const content = textOf(input.content).trim();
-  const isStep = finished.some((id) =>
-    new RegExp(`^\\W*(?:steps?\\.)?${id}(?:\\.output\\b[\\w.]*)?\\W*$`).test(content),
-  );
-  return isStep || content === textOf(waiting.content).trim();
+  return isOutputAlone(content, finished) || content === textOf(waiting.content).trim();
 }
 
 const NAMES_FILE =

@@ -1,7 +1,7 @@
 // Texts that can only be written once a step has read what they are about.
 import { textOf } from '#shared/checks.ts';
 import { ANSWER, BROWSE, READ_PAGE } from '../actions.ts';
-import { isGuessedMember, stepId, withKnownNames } from '../step-inputs.ts';
+import { isGuessedMember, isOutputAlone, refersToStep, stepId, withKnownNames } from '../step-inputs.ts';
 import { type Facts, mayAnswer } from './facts.ts';
 import { tasksGoneOnWith, waitingOfKind } from './gone-on-with.ts';
 import { effectOf, type Plan, type Step } from './plan.ts';
@@ -33,10 +33,9 @@ export function withPartOfPage(steps: readonly Step[], { message }: Facts): read
   const words = textOf(message);
   const isPart = /\.[ct]sv$/i.test(textOf(path)) || (PART_OF_PAGE.test(words) && !WHOLE_PAGE.test(words));
   if (file?.action !== 'create_workspace_file' || !isPart) return steps;
-  const page = pagesAmong(steps).find(([id, at]) => {
-    const names = [RegExp.escape(id), stepId(at), String(at + 1)].join('|');
-    return new RegExp(`^\\W*(?:steps?\\.)?(?:${names})(?:\\.output\\b[\\w.]*)?\\W*$`).test(textOf(content));
-  });
+  const page = pagesAmong(steps).find(([id, at]) =>
+    isOutputAlone(textOf(content), [id, stepId(at), String(at + 1)]),
+  );
   if (!page) return steps;
   const description = `Write what ${textOf(path)} is to hold, and nothing else. The person said: ${words}`;
   const writer: Step = { id: 'part', action: ANSWER, input: { description }, needs: [page[0]] };
@@ -95,7 +94,7 @@ export function withUnreadWritten(steps: readonly Step[], plan: Plan, facts: Fac
 
 /** Whether a text says what nobody has told: a number, or more words than these. */
 function isMadeUp(text: string, mostWords: number, facts: Facts): boolean {
-  if (/\$steps?\.|\{\{|\$\{/.test(text)) return false;
+  if (refersToStep(text)) return false;
   const { actionCatalog: _, ...others } = facts;
   const told = JSON.stringify(others).toLowerCase();
   const isNew = (word: string) => !told.includes(word.toLowerCase());
