@@ -81,8 +81,8 @@ export function createClient(parts: ClientParts): Client {
   function receive(text: string): void {
     const { id, method, params = {}, sessionId = '' } = JSON.parse(text);
     const answer = (reply: Reply) => tell({ id, ...reply, ...(sessionId && { sessionId }) });
-    const link = links.get(sessionId);
-    if (link) callPage(link, method, params, answer);
+    const linked = links.get(sessionId);
+    if (linked) callPage(linked, method, params, answer);
     else if (browserSessions.has(sessionId)) callBrowser(sessionId, method, params, answer);
     else answer({ error: { code: NO_SESSION, message: 'Session with given id not found.' } });
   }

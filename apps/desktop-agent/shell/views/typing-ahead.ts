@@ -128,7 +128,7 @@ export function hearTypedAhead(live: LiveView, stroke: StrayKey, at: StrayPlace)
     pressOnceMore(live, stroke);
     return;
   }
-  const isUnderWay = underWay.has(live.own);
+  const wasUnderWay = isUnderWay(live);
   const last = lastReceivers.get(live.own);
   const typing = typingIn(live);
   const { strokes } = typing;
@@ -136,7 +136,7 @@ export function hearTypedAhead(live: LiveView, stroke: StrayKey, at: StrayPlace)
   countHeard(typing, stroke);
   if (canBeRepeated(stroke)) insertInOrder(strokes, stroke);
   typing.composingSince = COMPOSING.test(stroke.key) ? performance.now() : undefined;
-  if (isUnderWay) return;
+  if (wasUnderWay) return;
   if (stroke.isAwaited && live.view === live.own.window.page) {
     typing.isForNext = true;
     const holder = holders.get(live.own) ?? live;
@@ -444,9 +444,9 @@ async function pressAgain(live: LiveView, stroke: StrayKey): Promise<void> {
 /** Runs in the window's page, which marks how long it is choosing a tab, or giving one the keyboard. */
 async function untilAtRest(limitMs: number): Promise<void> {
   const end = Date.now() + limitMs;
-  const isUnderWay = () => document.body?.matches('[data-choosing-tab], [data-gives-keyboard]');
+  const isChoosing = () => document.body?.matches('[data-choosing-tab], [data-gives-keyboard]');
   // A click on a control gives the keyboard back two frames later.
-  for (let frames = 0; (frames < 3 || isUnderWay()) && Date.now() < end; frames += 1)
+  for (let frames = 0; (frames < 3 || isChoosing()) && Date.now() < end; frames += 1)
     await new Promise(requestAnimationFrame);
 }
 

@@ -57,8 +57,8 @@ export function createAgentExecutionRegistry(options: ExecutionRegistryOptions =
 
   function begun(threadId: string, turnId: string, surfaceId = 'task_workspace'): AgentExecutionSnapshot {
     const startedAt = timestamp();
-    const progress = { sequence: 0, startedAt, updatedAt: startedAt, historyPersisted: false };
-    return { threadId, turnId, surfaceId, state: 'running', status: 'working', ...progress };
+    const beginning = { sequence: 0, startedAt, updatedAt: startedAt, historyPersisted: false };
+    return { threadId, turnId, surfaceId, state: 'running', status: 'working', ...beginning };
   }
 
   function expect(threadId: string, turnId: string): void {

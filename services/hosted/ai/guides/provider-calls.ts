@@ -17,11 +17,11 @@ interface Call {
 /** A call of a tool that there is. The application ends the whole task for one that it does not have. */
 export function callOf({ tool: name, arguments: args }: Call, { tools }: AnyFacts) {
   const offered = listOf(tools as Unread<readonly OfferedTool[]>).map(membersOf);
-  const names = offered.map((one) => textOf(one.name));
-  const meant = (called = '') => choiceIn({ enum: names }, called);
+  const toolNames = offered.map((one) => textOf(one.name));
+  const meant = (called = '') => choiceIn({ enum: toolNames }, called);
   // Some put the app's name before it: "Notes.add_note".
   const known = tools ? (meant(name) ?? meant(name?.split('.').at(-1))) : name;
-  if (!known) throw new UnfitReply(`tool must be one of: ${names.join(', ') || 'none is left, so end'}.`);
+  if (!known) throw new UnfitReply(`tool must be one of: ${toolNames.join(', ') || 'none is left, so end'}.`);
   const { inputSchema } = offered.find((one) => one.name === known) ?? {};
   return { tool: { name: known }, ...(args && { arguments: withTypes(args, membersOf(inputSchema)) }) };
 }

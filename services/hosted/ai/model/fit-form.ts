@@ -431,13 +431,13 @@ function takeRest(form: Form, written: Map<string, unknown>, others: Map<string,
   // What an action works with is often a single text.
   const given = typeof told === 'string' && !/^\s*[[{]/.test(told) ? { text: told } : told;
   if (!isRecord(given)) return;
-  const hasDetails = !isEmpty(given);
+  const isTold = !isEmpty(given);
 
   const deed = ['action', 'tool'].find((name) => properties[name] && !textOf(written.get(name)));
   const called = [...others].find(([name, value]) => {
     const isChoice = properties[deed ?? '']?.enum?.some((choice) => fold(choice) === fold(textOf(value)));
     const isCall = deed === 'tool' && /^action$/i.test(name);
-    return DEED.test(name) && textOf(value) && (isChoice || hasDetails || isCall);
+    return DEED.test(name) && textOf(value) && (isChoice || isTold || isCall);
   });
   if (deed && called) {
     written.set(deed, called[1]);
@@ -449,11 +449,11 @@ function takeRest(form: Form, written: Map<string, unknown>, others: Map<string,
   // Beside a bare call it is one of its details, as in `{"tool": "list_tasks", "status": "open"}`.
   const state = textOf(written.get(status ?? ''));
   // `{"status": "browser_click", "arguments": {…}}`, or with what it works with beside it
-  const isNamed = hasDetails || (others.size > 0 && /\w_\w/.test(state));
+  const isNamed = isTold || (others.size > 0 && /\w_\w/.test(state));
   const isTool = properties.tool && !written.has('tool') && isNamed && !choiceIn(choices, state);
   if (isTool && state && fitMember(choices as Form, state) === state) written.set('tool', state);
   if (status && state && textOf(written.get('tool')) && !choiceIn(choices, state)) {
-    if (!hasDetails && written.get('tool') !== state) others.set(status, state);
+    if (!isTold && written.get('tool') !== state) others.set(status, state);
     written.delete(status);
   }
   if (
@@ -465,9 +465,9 @@ function takeRest(form: Form, written: Map<string, unknown>, others: Map<string,
     written.set(status, choices.enum?.[0]);
   }
   const rest = [...others].filter(
-    ([name, value]) => value !== null && !THOUGHT.test(name) && !(hasDetails && COMMENT.test(name)),
+    ([name, value]) => value !== null && !THOUGHT.test(name) && !(isTold && COMMENT.test(name)),
   );
-  if (hasDetails || rest.length > 0 || required.includes(open))
+  if (isTold || rest.length > 0 || required.includes(open))
     written.set(open, { ...Object.fromEntries(rest), ...given });
 }
 

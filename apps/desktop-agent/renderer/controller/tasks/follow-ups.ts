@@ -47,10 +47,10 @@ export async function askNext(
   if (isWorking && callsOff(message) && isApprovedWorkGoingOn(page, currentTaskId))
     page.turns.stopWorkspaceGeneration();
   if (!mustWait) return runTurn(page, message, options);
-  const isQueued = page.followUps.enqueue(currentTaskId, message, options);
+  const hasJoinedQueue = page.followUps.enqueue(currentTaskId, message, options);
   if (isLineTaken) page.followUps.drain(currentTaskId);
   if (heard) void followHeard(page, currentTaskId, [message], heard);
-  return isQueued;
+  return hasJoinedQueue;
 }
 
 /** Has the card that has just opened hear what was typed before: nobody could have approved it against those words. */
@@ -266,19 +266,19 @@ export function createFollowUps(page: PageParts): FollowUpQueue {
           page.unsentText.keep();
           const taskId = options?.taskId ?? task.snapshot().currentTaskId;
           const before = view.statusEl.textContent;
-          const tell = () => tellWhenUnseen(taskId, options?.displayMessage || message);
+          const tellUnlessSeen = () => tellWhenUnseen(taskId, options?.displayMessage || message);
           await runTurn(page, message, {
             ...options,
             onTaskCreated(id) {
               options?.onTaskCreated?.(id);
               // By then the question is there.
-              requestAnimationFrame(tell);
+              requestAnimationFrame(tellUnlessSeen);
             },
           });
           // Nobody else has had anything to say since.
           if (view.statusEl.textContent === before) view.statusEl.textContent = '';
           // The person may have scrolled up, or come back to the task, while it was answered.
-          tell();
+          tellUnlessSeen();
         },
       },
       view: { queued: tell('queued'), running: tell('running') },

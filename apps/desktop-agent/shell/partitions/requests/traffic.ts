@@ -133,8 +133,8 @@ export function createTraffic({ internals, signIn }: TrafficParts): Traffic {
     else if (paused.responseErrorReason) await root.send('Fetch.continueRequest', { requestId });
     else {
       const gate = type === 'Document' ? sessions.gate(frameId) : undefined;
-      const pass = paused.responseStatusCode === undefined ? passRequest : passResponse;
-      await pass(root, paused, gate);
+      const passOn = paused.responseStatusCode === undefined ? passRequest : passResponse;
+      await passOn(root, paused, gate);
     }
   }
 

@@ -319,8 +319,8 @@ export function createProposals(options: ProposalsOptions): Proposals {
   function endInTime(proposal: Proposal): void {
     const { expiresAt } = proposal.standing;
     if (!expiresAt) return;
-    const end = () => void withdraw(proposal.standing.approvalToken, 'expired');
-    scheduleQuietly(end, Math.max(0, Date.parse(expiresAt) - now()) + 1);
+    const expire = () => void withdraw(proposal.standing.approvalToken, 'expired');
+    scheduleQuietly(expire, Math.max(0, Date.parse(expiresAt) - now()) + 1);
   }
 
   async function find(approvalToken: string): Promise<Proposal | null> {

@@ -64,13 +64,13 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
     const isOtherSpace = thread.spaceId !== undefined && spaceId !== undefined && thread.spaceId !== spaceId;
     const isOtherPage = thread.chatKey !== chatKey;
     const movesAlong = isOtherPage && goesAlong(thread, viewId);
-    const isLeft = fresh || isOtherSpace || (isOtherPage && !movesAlong);
-    if (isLeft) forget(viewId, !fresh && !isOtherSpace);
+    const leavesConversation = fresh || isOtherSpace || (isOtherPage && !movesAlong);
+    if (leavesConversation) forget(viewId, !fresh && !isOtherSpace);
     else if (!isOtherPage && thread.spaceId === spaceId) return false;
     threads.patch(viewId, {
       chatKey,
       spaceId,
-      ...(isLeft && { draft: leaveWithConversation(viewId, thread) }),
+      ...(leavesConversation && { draft: leaveWithConversation(viewId, thread) }),
     });
     if (fresh && chatKey && !view.isPrivate(viewId)) {
       const isOfNewChat = (left: AskThread) =>

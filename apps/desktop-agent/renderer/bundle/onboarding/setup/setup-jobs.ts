@@ -131,13 +131,13 @@ export function bookmarkImportJob({
   function askForFolder(ready: ImportReadiness, profileId: string): Outcome {
     if (!access) throw new Error('This browser needs no folder.');
     const { message, actionLabel, help, request } = access;
-    const run: Attempt = async () => {
+    const ask: Attempt = async () => {
       const answer = await request();
       if (answer.canceled) return askForFolder(ready, profileId);
       if (answer.ok) return bringOver(ready, profileId);
-      return { needsAttention: true, message: answer.message || message, retry: run };
+      return { needsAttention: true, message: answer.message || message, retry: ask };
     };
-    return { requiresPermission: true, message, actionLabel, permissionHelp: help, run };
+    return { requiresPermission: true, message, actionLabel, permissionHelp: help, run: ask };
   }
 
   return {

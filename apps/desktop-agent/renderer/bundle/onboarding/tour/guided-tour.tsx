@@ -44,9 +44,9 @@ function createGuidedTour(options: TourOptions): GuidedTour {
     );
   });
 
-  const step = () => TOUR_STEPS[tour.snapshot().index];
+  const currentStep = () => TOUR_STEPS[tour.snapshot().index];
   const track = (event: TourEvent['event']) =>
-    options.trackEvent({ event, step: step()?.id ?? 'none', source });
+    options.trackEvent({ event, step: currentStep()?.id ?? 'none', source });
 
   function start(startedBy: TourSource): boolean {
     if (tour.snapshot().isActive) return true;
@@ -75,7 +75,7 @@ function createGuidedTour(options: TourOptions): GuidedTour {
   }
 
   async function act(target: HTMLElement, isInSpacesMenu: boolean): Promise<void> {
-    if (step()?.id !== 'spaces' || isInSpacesMenu) {
+    if (currentStep()?.id !== 'spaces' || isInSpacesMenu) {
       if (isInSpacesMenu) target.click();
       else goOn();
       return;
@@ -88,7 +88,7 @@ function createGuidedTour(options: TourOptions): GuidedTour {
 
   /** Passes over a place that is not there. Without the Spaces there is no tour. */
   function passOver(): void {
-    if (step()?.id !== 'spaces') {
+    if (currentStep()?.id !== 'spaces') {
       goOn();
       return;
     }
@@ -114,7 +114,7 @@ function createGuidedTour(options: TourOptions): GuidedTour {
 
   function setSurfaceOpen(key: string, isOpen: boolean): void {
     const { isActive, surfaces } = tour.snapshot();
-    if (!isActive || key.split(':')[0] !== step()?.id || surfaces.includes(key) === isOpen) return;
+    if (!isActive || key.split(':')[0] !== currentStep()?.id || surfaces.includes(key) === isOpen) return;
     tour.patch({ surfaces: isOpen ? [...surfaces, key] : surfaces.filter((open) => open !== key) });
   }
 
@@ -136,7 +136,7 @@ function createGuidedTour(options: TourOptions): GuidedTour {
     initializeAfterSetup: () => start('first_run'),
     open: () => start('manual'),
     completeSpaces() {
-      if (!tour.snapshot().isActive || step()?.id !== 'spaces') return false;
+      if (!tour.snapshot().isActive || currentStep()?.id !== 'spaces') return false;
       track('space_step_completed');
       showStep(1);
       return true;

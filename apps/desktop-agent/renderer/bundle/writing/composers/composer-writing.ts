@@ -101,17 +101,17 @@ export function createComposerWriting(
     const editorId = editorIdOf(element);
     const rect = rectOf(element);
     const request = { editorId, toggle: keyboard, private: false, rect };
-    const answer = await bridge.openWritingComposer?.(request).catch(() => undefined);
+    const opened = await bridge.openWritingComposer?.(request).catch(() => undefined);
     if (isDisposed) return { ok: false };
-    if (answer?.ok !== true) {
-      const reason = answer?.reason;
+    if (opened?.ok !== true) {
+      const reason = opened?.reason;
       // The host saw nobody press anything, so nobody waits for an explanation.
       if (reason !== 'no_user_action') showToast(REFUSAL_TEXTS[reason ?? ''] ?? UNAVAILABLE_TEXT);
       return { ok: false, reason };
     }
     end();
-    if (answer.open) begin(element, editorId, rect);
-    return { ok: true, open: answer.open };
+    if (opened.open) begin(element, editorId, rect);
+    return { ok: true, open: opened.open };
   }
 
   function begin(element: HTMLTextAreaElement, editorId: string, rect: FieldRect): void {

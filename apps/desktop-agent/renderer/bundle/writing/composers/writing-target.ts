@@ -139,15 +139,15 @@ export function createWritingTarget(element: HTMLTextAreaElement, newId: () => s
       const replacement = text.replace(/\r\n?/g, '\n');
       const before = captured.whole;
       // Where they are now: while the model worked they may have gone elsewhere in the text.
-      const selected: Selected = [element.selectionStart, element.selectionEnd];
+      const selection: Selected = [element.selectionStart, element.selectionEnd];
       const after = before.slice(0, captured.start) + replacement + before.slice(captured.end);
       if (!turnInto(after)) return refuse('unsafe');
-      const caret = movedCaret(selected[1], before, after);
+      const caret = movedCaret(selection[1], before, after);
       const { start, mode } = captured;
       leaveCaret(caret, mode === 'selection' ? [start, start + replacement.length] : [caret, caret]);
       keepCaretInHistory(element);
       const earlier = lastChanges.get(element);
-      lastChanges.set(element, { before, after, selected, caretAfter: caret, earlier });
+      lastChanges.set(element, { before, after, selected: selection, caretAfter: caret, earlier });
       const words = changedWords(captured.text, replacement);
       return { ok: true, mode: captured.mode, insert: false, words };
     },

@@ -13,7 +13,7 @@ export function createNamedActions(page: PageParts) {
 
   /** Takes all of one owner: `offer<'music'>({ … })`. */
   function offer<Owner extends keyof AnswerButtons>(offered: ButtonActions<AnswerButtons[Owner]>): void {
-    for (const [name, run] of Object.entries<Run>(offered)) actions.set(name, run);
+    for (const [name, carryOut] of Object.entries<Run>(offered)) actions.set(name, carryOut);
   }
 
   const onWrittenFile = (action: 'open' | 'show') => async (button: ActionButton) => {

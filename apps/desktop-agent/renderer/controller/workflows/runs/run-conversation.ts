@@ -146,8 +146,8 @@ export function createRunConversation(sources: RunConversationSources, turn: Run
     /** Stops the run, and tells what was done until then. Another window may have let it go on. */
     async function stop(): Promise<void> {
       const body = { runId };
-      const answer = await api.json('/api/workflows/stop', { method: 'POST', body }).catch(() => null);
-      if (!answer?.stopped) waiting.abort();
+      const stopping = await api.json('/api/workflows/stop', { method: 'POST', body }).catch(() => null);
+      if (!stopping?.stopped) waiting.abort();
     }
     const end = turn.onGoingOn?.(() => void stop());
     try {
@@ -227,19 +227,19 @@ export function createRunConversation(sources: RunConversationSources, turn: Run
   ): Promise<Resumption | NewerRun | null> {
     const { token: approvalToken } = pending;
     const isPressLost = pressedInVain.delete(approvalToken) && since === 'answer';
-    const answer = await askApproval(sources, turn, run, pending, isPressLost ? 'press' : since);
-    const { deeds, card, isApproved } = answer;
+    const reply = await askApproval(sources, turn, run, pending, isPressLost ? 'press' : since);
+    const { deeds, card, isApproved } = reply;
     /** Asks once more, with what stood in the card. */
     const askAgain = (told?: SinceAsked) =>
-      isOnScreen() ? approve(run, { ...pending, draft: answer.typed }, told) : null;
+      isOnScreen() ? approve(run, { ...pending, draft: reply.typed }, told) : null;
 
     // The run tells how it went on.
-    if (answer.isEnded) return {};
-    if (answer.inputs) return { inputs: answer.inputs };
+    if (reply.isEnded) return {};
+    if (reply.inputs) return { inputs: reply.inputs };
     // Who keeps the account has still to decide.
-    if (answer.changeAccount) return (await connect({ changeAccount: true })) ?? askAgain(since);
-    const mayBeDecided = isApproved || answer.refused;
-    const newer = answer.newer ?? (mayBeDecided ? await findNewer(api, run.id, approvalToken) : undefined);
+    if (reply.changeAccount) return (await connect({ changeAccount: true })) ?? askAgain(since);
+    const mayBeDecided = isApproved || reply.refused;
+    const newer = reply.newer ?? (mayBeDecided ? await findNewer(api, run.id, approvalToken) : undefined);
     if (newer) {
       // Whoever has decided tells how it went on. Only a turn has to end with that, too, and keeps the decision.
       if (!isPendingApproval(newer.pending)) {
@@ -249,16 +249,16 @@ export function createRunConversation(sources: RunConversationSources, turn: Run
         return {};
       }
       // A no is meant for what has become of it, too.
-      return answer.refused ? { refused: true, approvalToken: newer.pending.token } : { newer };
+      return reply.refused ? { refused: true, approvalToken: newer.pending.token } : { newer };
     }
-    if (answer.refused) {
+    if (reply.refused) {
       // The run tells only the names of its steps, and "Do it after all, but without the paper" means what they hold.
       turn.onDecided?.(false, deeds, card);
       return { refused: true, approvalToken };
     }
-    if (!answer.isStillMeant) return askAgain('failure');
+    if (!reply.isStillMeant) return askAgain('failure');
     if (!isApproved) {
-      if (answer.isPressed) pressedInVain.add(approvalToken);
+      if (reply.isPressed) pressedInVain.add(approvalToken);
       turn.onPutOff?.(run, deeds, card);
       return null;
     }

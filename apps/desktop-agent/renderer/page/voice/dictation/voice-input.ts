@@ -215,7 +215,7 @@ export function createVoiceInputController(sources: VoiceInputSources): VoiceInp
   function detectSilence(capture: Capture, stream: MediaStream, recorder: MediaRecorder | TurnRecorder) {
     const { pair, options } = capture;
     const turn = 'flushSegment' in recorder ? recorder : undefined;
-    const end = () => current === capture && finish();
+    const finishIfCurrent = () => current === capture && finish();
     const usualLimit = isConversation(pair) ? 0 : COMPOSER_NO_SPEECH_MS;
     let lastLevelAt = 0;
     return voice.startSilenceDetector(stream, {
@@ -229,8 +229,8 @@ export function createVoiceInputController(sources: VoiceInputSources): VoiceInp
         turn?.markSpeech();
       },
       onPause: () => turn?.flushSegment(),
-      onSilence: end,
-      onNoSpeech: options.onNoSpeech ?? end,
+      onSilence: finishIfCurrent,
+      onNoSpeech: options.onNoSpeech ?? finishIfCurrent,
       onLevel(level) {
         capture.isQuiet ??= true;
         const now = performance.now();
