@@ -65,10 +65,10 @@ export function createWebsitePasswordController(parts: {
     if (!owner.active || owner.enabled || !owner.offerSetup || document.introduced) return;
     document.introduced = true;
     const isNewest = flows.begin('fill', page);
-    const answer = await prompt.show(page, { kind: 'enable', origin: owner.origin });
+    const choice = await prompt.show(page, { kind: 'enable', origin: owner.origin });
     const present = ownerOf(page);
     const isCurrent = isNewest() && present?.profileId === owner.profileId && present.offerSetup;
-    if (isCurrent && (answer === 'save' || answer === 'dismiss')) parts.setup(answer === 'save');
+    if (isCurrent && (choice === 'save' || choice === 'dismiss')) parts.setup(choice === 'save');
   }
 
   // Which pages are answered at all, `ownerOf` says.

@@ -860,7 +860,7 @@ export function tellWhatIsLeft(
     // The page around a frame may be in use, so it is held only for the moment that one paste takes.
     const scrollBack = noteScrolled(editor, words ? null : frameElement);
     writing = { editor, left };
-    returnKeyboard = leave;
+    returnKeyboard = leaveEditor;
     editor.focus({ preventScroll: true });
     if (!words) {
       getSelection()?.selectAllChildren(editor);
@@ -876,7 +876,7 @@ export function tellWhatIsLeft(
     }
     if (words && !isQuick) await comesToShow(editor, wanted);
     else goBehindSelection();
-    leave();
+    leaveEditor();
     returnKeyboard = () => {};
     writing = undefined;
     unseen.set(editor, left);
@@ -898,7 +898,7 @@ export function tellWhatIsLeft(
       }
     }
 
-    function leave(): void {
+    function leaveEditor(): void {
       if (focused === editor || !hasKeyboard(editor)) return;
       // An editor that keeps a text of its own has to know where the keyboard is.
       staysEntered = !isTaken;
@@ -932,8 +932,9 @@ export function tellWhatIsLeft(
    */
   function returnTo(field: Field | undefined): void {
     const { activeElement } = document;
-    const isElsewhere = activeElement instanceof HTMLIFrameElement || pressedAt > 0 || window !== window.top;
-    if (!field || isElsewhere || (isReturned && activeElement !== document.body)) return;
+    const mayBeElsewhere =
+      activeElement instanceof HTMLIFrameElement || pressedAt > 0 || window !== window.top;
+    if (!field || mayBeElsewhere || (isReturned && activeElement !== document.body)) return;
     field.focus({ preventScroll: true });
     isReturned = true;
   }
@@ -1100,7 +1101,7 @@ export function tellWhatIsLeft(
     const isFollowed = (node: Node | null): boolean =>
       node !== null && (node.nextSibling !== null || isFollowed(node.parentNode));
 
-    function putBack(): void {
+    function fillMade(): void {
       const find = places.finder(true);
       awaited = awaited.filter((left) => {
         // Which entry of a list it is can be told only when all of them are there.
@@ -1119,12 +1120,12 @@ export function tellWhatIsLeft(
       });
       if (awaited.length === 0) watch.disconnect();
     }
-    const watch = new MutationObserver(putBack);
+    const watch = new MutationObserver(fillMade);
     watch.observe(document, { childList: true, subtree: true });
     document.addEventListener(
       'readystatechange',
       () => {
-        putBack();
+        fillMade();
         watch.disconnect();
       },
       { capture: true, once: true },

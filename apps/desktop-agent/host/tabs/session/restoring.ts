@@ -72,14 +72,14 @@ export function createTabRestoring(parts: {
     hasStarted = true;
     if (!window || !session.isSuspended || quitting()) return;
     session.resumeWith((saved) => {
-      const open = store.ordered();
+      const openTabs = store.ordered();
       const records = saved.tabs.map(recordFor);
       for (const record of records) {
-        if (open.some(({ id }) => id === record.id)) continue;
-        if (open.some(({ taskOwnerId }) => taskOwnerId === record.taskOwnerId)) record.taskOwnerId = null;
+        if (openTabs.some(({ id }) => id === record.id)) continue;
+        if (openTabs.some(({ taskOwnerId }) => taskOwnerId === record.taskOwnerId)) record.taskOwnerId = null;
         store.addMinimized(record, window);
       }
-      store.moveToEnd(open.map(({ id }) => id));
+      store.moveToEnd(openTabs.map(({ id }) => id));
       if (records.length > 0) restoreSelection(window, saved, records);
     });
     pageList.emitOpenBrowserPages();

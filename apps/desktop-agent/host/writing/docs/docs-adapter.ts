@@ -178,9 +178,9 @@ export function createDocsAdapter(parts: {
 
   /** Ends the waiting for an answer. A change that is going in already is seen to its end. */
   function release(viewId: number): void {
-    const capture = awaited.get(viewId);
+    const waiting = awaited.get(viewId);
     awaited.delete(viewId);
-    if (capture) void inTurn(() => letGo(capture.step, capture.watch));
+    if (waiting) void inTurn(() => letGo(waiting.step, waiting.watch));
   }
 
   async function scopeOf(step: Step, choice: ScopeChoice, kind: CaptureKind): Promise<Scope | EditorRefusal> {

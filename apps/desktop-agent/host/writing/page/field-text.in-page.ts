@@ -322,17 +322,17 @@ export function createFieldText(
     const unsigned = withoutSignature(whole);
     const lines = unsigned.split('\n');
     const lengthOf = (count: number) => lines.slice(0, count).join('\n').length;
-    const isQuoted = (line: string) => line.startsWith('>');
-    const isOwn = (line: string) => line.trim() !== '' && !isQuoted(line);
+    const isQuotedLine = (line: string) => line.startsWith('>');
+    const isOwn = (line: string) => line.trim() !== '' && !isQuotedLine(line);
     let [start, end] = [0, unsigned.length];
-    const first = lines.findIndex(isQuoted);
+    const first = lines.findIndex(isQuotedLine);
     if (first >= 0) {
       const isAbove = withoutIntroduction(unsigned.slice(0, lengthOf(first))).trim() === '';
       const answer = lines.findIndex((line, index) => index > first && isOwn(line));
       const last = lines.findLastIndex(isOwn);
       if (isAbove && answer > 0) start = lengthOf(answer) + 1;
       else if (isAbove && /^\S/.test(unsigned)) start = end;
-      if (start < end && lines.slice(last + 1).some(isQuoted))
+      if (start < end && lines.slice(last + 1).some(isQuotedLine))
         end = withoutIntroduction(unsigned.slice(0, lengthOf(last + 1))).length;
     }
     if (end < whole.length) end = Math.max(start, whole.slice(0, end).trimEnd().length);
@@ -369,8 +369,8 @@ export function createFieldText(
       const part = parts.find((each) => each.node === node);
       return part && placeIn(part, startOffset);
     }
-    const isBlock = node === root || (node instanceof Element && BLOCK_TAGS.has(node.tagName));
-    const block = isBlock ? (node as Element) : blockOf(node, root);
+    const isOwnBlock = node === root || (node instanceof Element && BLOCK_TAGS.has(node.tagName));
+    const block = isOwnBlock ? (node as Element) : blockOf(node, root);
     const start = blocks.get(block);
     const holdsOthers = [...blocks.keys()].some((other) => other !== block && block.contains(other));
     if (start === undefined || holdsOthers) return undefined;

@@ -174,8 +174,8 @@ export function createHeldKeys(
     }
     const listening = new AbortController();
     for (const place of windowsIn(window.top ?? window))
-      for (const type of HELD)
-        place.addEventListener(type, act, { capture: true, passive: false, signal: listening.signal });
+      for (const name of HELD)
+        place.addEventListener(name, act, { capture: true, passive: false, signal: listening.signal });
     field.applying = true;
     try {
       return await work(person);
@@ -290,9 +290,9 @@ export function createHeldKeys(
   /** The event with a copy of what is in the clipboard, which can be read only while the event lasts. */
   function withOwnData({ clipboardData: from }: ClipboardEvent): ClipboardEvent {
     const clipboardData = new DataTransfer();
-    for (const type of ['text/plain', 'text/html']) {
-      const data = from?.getData(type);
-      if (data) clipboardData.setData(type, data);
+    for (const format of ['text/plain', 'text/html']) {
+      const data = from?.getData(format);
+      if (data) clipboardData.setData(format, data);
     }
     for (const file of from?.files ?? []) clipboardData.items.add(file);
     return new ClipboardEvent('paste', { bubbles: true, cancelable: true, composed: true, clipboardData });

@@ -176,10 +176,10 @@ export function runWritingPage(
     if (!field) return;
     const token = { isOpening };
     pending = token;
-    const answer = await judge(field);
+    const verdict = await judge(field);
     if (pending !== token) return;
     pending = undefined;
-    activate(field, answer, token.isOpening);
+    activate(field, verdict, token.isOpening);
   }
 
   function activate(field: FieldHandle, answer: FieldCheckAnswer | undefined, isOpening: boolean): void {
@@ -432,8 +432,8 @@ export function runWritingPage(
   }
   async function lookBeside(target: unknown): Promise<void> {
     const field = usableField(target);
-    const answer = field && (await judge(field));
-    beside = field && { field, answer };
+    const verdict = field && (await judge(field));
+    beside = field && { field, answer: verdict };
   }
   // The page gets the keyboard back from the panel, or for an undo, where it was: nobody has gone there now.
   addEventListener('focus', () => (regained = fields.focusedElement()));
@@ -448,8 +448,9 @@ export function runWritingPage(
   document.addEventListener(
     'pointerdown',
     (event) => {
-      const pressed = active && fields.fieldAt(event.composedPath()[0]);
-      if (pressed && pressed.element === fields.fieldAt(fields.focusedElement())?.element) enter(event);
+      const pressedField = active && fields.fieldAt(event.composedPath()[0]);
+      if (pressedField && pressedField.element === fields.fieldAt(fields.focusedElement())?.element)
+        enter(event);
     },
     true,
   );
