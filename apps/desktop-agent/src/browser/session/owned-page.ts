@@ -82,9 +82,9 @@ function createQuietPage(page: Page, activeCall: () => ToolCall | null): Page {
   }
 
   function title(): Promise<string> {
-    const title = titleOfSnapshot ?? page.title();
+    const known = titleOfSnapshot ?? page.title();
     titleOfSnapshot = null;
-    return title;
+    return known;
   }
 
   return overlay(page, {

@@ -296,6 +296,7 @@ export function isFilledForm(
 
 /** Whether a step only prepares something. It may have happened in part, and shows on the page. */
 export const onlyPrepares = ({ proposal: { tool }, args }: Step) => PREPARING_TOOLS.has(tool) && !args.submit;
+
 export const TYPING_TOOLS: ReadonlySet<string> = new Set<BrowserToolName>([
   'browser_type',
   'browser_fill_form',

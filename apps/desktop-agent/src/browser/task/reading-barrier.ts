@@ -264,12 +264,12 @@ function createBarrier(page: Page): ReadingBarrier {
     });
   }
 
-  async function isPersons({ habit }: HeldRequest, isAgain: boolean): Promise<boolean> {
+  async function isPersons({ habit }: HeldRequest, wasRefused: boolean): Promise<boolean> {
     if (!isShared && lasting.get(page) !== barrier) return false;
     const at = Date.now();
     // News of their press may come after the request.
     await pause(NEWS_MS);
-    if (isAgain) return pressedAgain.delete(habit);
+    if (wasRefused) return pressedAgain.delete(habit);
     if (!isShared || !isPressed) return false;
     // An "Undo" that has run out sends what the task has pressed, whatever the person does there meanwhile.
     const answers = await inFrames(page, (frame) => frame.evaluate(wasPutOff, at));
@@ -488,10 +488,10 @@ function createBarrier(page: Page): ReadingBarrier {
       }
     },
     async awaitPutOff(signal) {
-      const end = Date.now() + LONGEST_PUT_OFF_MS;
+      const until = Date.now() + LONGEST_PUT_OFF_MS;
       if ((await putOff()) === 0) return;
       // A countdown goes on by the second.
-      while ((await putOff()) > 0 && held.length === 0 && Date.now() < end && !signal?.aborted)
+      while ((await putOff()) > 0 && held.length === 0 && Date.now() < until && !signal?.aborted)
         await pause(250);
       // What it sends at the last moment is still on its way.
       await pause(500);

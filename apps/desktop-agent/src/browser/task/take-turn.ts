@@ -566,14 +566,14 @@ async function undoByLoading(run: BrowserRun, held: HeldInput): Promise<Partial<
   const findAlike = (text: string) =>
     snapshotNodes(text).filter((node) => node.role === pressed?.role && node.text === pressed.text);
   // By the person, too.
-  const hasFilledIn =
+  const isFilledIn =
     run.task.journal.some(
       ({ op, ok, actionEffect }) => PREPARING_TOOLS.has(op) || (ok && actionEffect === 'prepare'),
     ) || observation.fieldState.some((field) => holdsText(field) && field.value);
   const canPressAgain =
     proposal.tool === 'browser_click' &&
     !args.text &&
-    !hasFilledIn &&
+    !isFilledIn &&
     findAlike(seen.snapshot).length === 1 &&
     (run.readOnly || isRepeatable);
   const mayLoad = isGone ? !holdsOthersWords(run, seen) : canPressAgain;

@@ -118,9 +118,9 @@ export function createSiteMcpConnections(
    */
   async function asConnected(endpoint: string): Promise<string> {
     const connected = Object.values(await store.siteMcpConnections()).filter(isProviderConnected);
-    const known = connected.map((record) => record.endpoint);
+    const endpoints = connected.map((record) => record.endpoint);
     const alike = (one: string) => one.replace(/\/$/, '') === endpoint.replace(/\/$/, '');
-    return known.includes(endpoint) ? endpoint : (known.find(alike) ?? endpoint);
+    return endpoints.includes(endpoint) ? endpoint : (endpoints.find(alike) ?? endpoint);
   }
 
   async function connectAddress(

@@ -341,8 +341,8 @@ function normalizedRecordedRole(value = ''): Role | null {
 
 /** The label with each count, amount or number as one token. */
 function normalizedRecordedControlLabel(label = ''): string {
-  const plain = label.normalize('NFKC').toLocaleLowerCase();
-  return oneLine(plain.replace(/[+-]?\p{Sc}?\s*\d+(?:[.,]\d+)*/gu, '{number}'));
+  const lowered = label.normalize('NFKC').toLocaleLowerCase();
+  return oneLine(lowered.replace(/[+-]?\p{Sc}?\s*\d+(?:[.,]\d+)*/gu, '{number}'));
 }
 
 /** Where the element may stand: in the document of its address, else in a frame that the page itself has filled. */
