@@ -39,6 +39,11 @@ export function hostInPage(...channels: string[]): PageScript {
 
 const CACHE = fileURLToPath(new URL('../../../../node_modules/.cache/orvanta-engine/', import.meta.url));
 const MANIFEST_SOURCE = new URL('../engine/frame-page-server.ts', import.meta.url);
+/**
+ * With their times: where an icon of the application looks newer than the engine remembers, it gives the application to the
+ * desktop again at each start, in a dozen processes.
+ */
+const COPY = { recursive: true, preserveTimestamps: true };
 
 /** A shell of its own in a temporary folder, without a display. Everything of it is gone after `await using`. */
 export async function startTestShell(
@@ -81,7 +86,7 @@ async function startIn(folder: string, application: Application): Promise<Starte
 
 /** Gives a data folder an engine profile in which the application is installed already. */
 export async function copyPreparedProfile(folder: string): Promise<void> {
-  await cp(await preparedProfile(), join(folder, 'engine'), { recursive: true });
+  await cp(await preparedProfile(), join(folder, 'engine'), COPY);
 }
 
 const createFolder = () => mkdtemp(join(tmpdir(), 'orvanta-shell-'));
@@ -98,7 +103,7 @@ async function preparedProfile(): Promise<string> {
     await application.start();
     await application.quit();
     const copy = `${prepared}-${process.pid}`;
-    await cp(join(folder, 'engine'), copy, { recursive: true });
+    await cp(join(folder, 'engine'), copy, COPY);
     // Somebody else may have been quicker.
     await rename(copy, prepared).catch(() => removeFolder(copy));
   } finally {
@@ -112,7 +117,7 @@ async function preparedName(): Promise<string> {
   const { mtimeMs = 0 } = await stat(program).catch(() => ({ mtimeMs: 0 }));
   const manifest = await readFile(MANIFEST_SOURCE, 'utf8');
   return createHash('sha256')
-    .update(JSON.stringify([program, mtimeMs, manifest]))
+    .update(JSON.stringify([program, mtimeMs, manifest, COPY]))
     .digest('hex')
     .slice(0, 16);
 }
