@@ -67,10 +67,14 @@ export function pressSummary(snapshot: string, control: string, hasFields = fals
   const order = whole && SUM.test(whole.text) ? whole : undefined;
   // The steps of an order may be a list, too.
   const item = around.find(({ isOne }) => isOne === 'surely' || (isOne && !order));
+  // Behind an open basket stands all that the shop sells, and none of it need be in there.
+  const dialog = around.findIndex(({ isDialog, text }) => isDialog && /\d/.test(text));
+  const isShop = (whole?.text.match(PRICE) ?? []).length > 1;
+  const near = dialog >= 0 && isShop ? around.slice(0, dialog + 1) : around;
   const { text } = item ??
     order ??
-    around.find((part) => hasPrice(part.text)) ??
-    around.find((part) => part.text) ?? { text: '' };
+    near.find((part) => hasPrice(part.text)) ??
+    near.find((part) => part.text) ?? { text: '' };
   if (hasPrice(text)) return pricesOf(text);
   // Of what the fields leave out, a day or a number matters, and who gets it, however much stands there.
   const isRemark = text.length <= LONGEST_REMARK && (item !== undefined || /\d/.test(text));

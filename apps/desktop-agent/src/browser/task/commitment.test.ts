@@ -532,6 +532,28 @@ ${[
     'e3',
     'Kettle 117 €',
   ],
+  [
+    'an open basket without prices',
+    'what is in it, and not the shop behind',
+    `- main:
+  - heading "Plants"
+  - generic:
+    - heading "Monstera"
+    - paragraph: $24
+    - button "Add to cart"
+  - generic:
+    - heading "Fern"
+    - paragraph: $11
+    - button "Add to cart"
+  - dialog "Your cart":
+    - heading "Your cart"
+    - paragraph:
+      - text: Monstera × 1
+      - button "Remove Monstera"
+    - button "Buy now" [ref=e1]`,
+    'e1',
+    'Your cart\nMonstera × 1',
+  ],
   ['a message', 'no page full of text', ARTICLE, 'e3', ''],
 ])('the card of %s with filled fields shows %s', (_, _what, snapshot, target, shown) => {
   expect(pressSummary(snapshot, target, true)).toBe(shown);
