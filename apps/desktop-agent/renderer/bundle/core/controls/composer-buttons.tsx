@@ -53,16 +53,15 @@ export function ComposerButtons<Surface extends SurfaceName>({
 
 /** Opens the menu of what can go along with a message. */
 export function AddToPromptButton<Surface extends SurfaceName>(props: SurfaceButtonProps<Surface>) {
-  const own = {
-    className: 'composer-add-button',
-    label: 'Add to prompt',
-    'aria-haspopup': 'menu',
-    'aria-controls': 'composer-add-menu',
-    'aria-expanded': 'false',
-    ...props,
-  } as SurfaceButtonProps<Surface>;
   return (
-    <SurfaceButton {...own}>
+    <SurfaceButton
+      className="composer-add-button"
+      label="Add to prompt"
+      aria-haspopup="menu"
+      aria-controls="composer-add-menu"
+      aria-expanded="false"
+      {...props}
+    >
       <Plus aria-hidden="true" />
     </SurfaceButton>
   );
@@ -70,13 +69,8 @@ export function AddToPromptButton<Surface extends SurfaceName>(props: SurfaceBut
 
 /** Begins a conversation by voice. */
 export function VoiceModeButton<Surface extends SurfaceName>(props: SurfaceButtonProps<Surface>) {
-  const own = {
-    className: 'voice-mode-button',
-    label: 'Ask by voice',
-    ...props,
-  } as SurfaceButtonProps<Surface>;
   return (
-    <SurfaceButton {...own}>
+    <SurfaceButton className="voice-mode-button" label="Ask by voice" {...props}>
       <AudioLines aria-hidden="true" />
     </SurfaceButton>
   );

@@ -1,5 +1,5 @@
 import { isRecord, type JsonRecord, membersOf, pick } from '#shared/checks.ts';
-import { readStepOutput, type StepOutput } from '#shared/tasks/step-output.ts';
+import { readStepOutput } from '#shared/tasks/step-output.ts';
 import { type TaskPlan, type TaskPlanStep, validateTaskPlan } from '#shared/tasks/task-plan.ts';
 import { ACTION_DEFINITIONS, PLANNABLE_ACTION_IDS } from '#shared/turns/action-definitions.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
@@ -76,7 +76,8 @@ export async function runTaskPlan(progress: TaskPlanProgress, runStep: RunStep):
   };
 }
 
-function lastOf({ steps }: TaskPlan, outputs: JsonRecord, name: keyof StepOutput) {
+/** The last picture, or the place of the last file, that a step has given. */
+function lastOf({ steps }: TaskPlan, outputs: JsonRecord, name: 'generatedImage' | 'writtenFile') {
   return steps.map(({ id }) => readStepOutput(outputs[id])[name]).findLast((member) => isRecord(member));
 }
 

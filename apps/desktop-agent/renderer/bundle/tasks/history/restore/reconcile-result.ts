@@ -55,12 +55,13 @@ function settledEntry(
   return {
     ...entry,
     result: history.historySafeResult(result),
-    messages: withAnswer(entry.messages ?? [], text),
+    messages: answered(entry.messages ?? [], text),
     updatedAt: new Date().toISOString(),
   };
 }
 
-function withAnswer(messages: readonly ConversationMessage[], text: string): readonly ConversationMessage[] {
+/** The conversation with this as its answer, unless it has one. */
+function answered(messages: readonly ConversationMessage[], text: string): readonly ConversationMessage[] {
   const last = messages.at(-1);
   const isAnswered = last?.role === 'assistant' && last.text !== PLACEHOLDER;
   return isAnswered || !text ? messages : [...messages, { role: 'assistant', text }];
