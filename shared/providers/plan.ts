@@ -20,6 +20,7 @@ export type ProviderPlan = ProviderCall & {
   readonly userRequest?: string;
   readonly goal: PlannedGoal | null;
   readonly source: unknown;
+  /** What the server itself says of its tools. Data, and no rule of ours. */
   readonly aboutApp?: string;
   /** For Google's servers: the account that the user was shown. */
   readonly accountEmail?: string | null;
@@ -60,7 +61,7 @@ export interface ProviderTranscriptEntry {
     readonly status: 'approved';
     /** Made for an earlier step of the same task: not to be made again, and no sign that this one is done. */
     readonly isOfEarlierStep?: true;
-    /** As in `ProviderPlan`. */
+    /** As far as could be told, it changed nothing. */
     readonly seemsToRead?: boolean;
   };
 }

@@ -6,7 +6,7 @@ import type { SealedTexts } from '../profile/credentials/sealed-texts.ts';
 export type WebsitePasswordRecord = SavedLogin | GeneratedDraft | NeverSaveMarker;
 
 export interface SavedLogin {
-  /** As `normalizePasswordOrigin` gives it. */
+  /** The website's origin, as `normalizePasswordOrigin` gives it. */
   readonly origin: string;
   readonly username: string;
   readonly password: string;

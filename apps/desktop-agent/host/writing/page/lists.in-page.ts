@@ -308,6 +308,7 @@ export function createLists(text: FieldText, { likeness }: Pick<TextMeasures, 'l
       isPlain && !isClose && fresh[line]?.isApart ? '\n\n' : '\n';
 
     let [line, newLine] = [0, 0];
+    // Each turn plans what came and went before the next match, and then that match itself.
     for (const next of [...matches, undefined]) {
       const { from, newFrom } = next ?? { from: old.length, newFrom: fresh.length };
       const [above, below] = [old[line - 1], next && old[from]];
@@ -315,6 +316,7 @@ export function createLists(text: FieldText, { likeness }: Pick<TextMeasures, 'l
       const came = areItems.slice(newLine, newFrom);
       const other = came.findIndex((each) => each !== isItem(above));
       const isForBelow = below && other >= 0 && came.slice(other).every((each) => each === isItem(below));
+      /** The new lines before this one go behind the line above, the others before the one below. */
       const middle = !above ? newLine : isForBelow ? newLine + other : newFrom;
 
       let at = above?.end ?? 0;

@@ -46,6 +46,7 @@ export function normalizeLinkedInProfileUrl(address: string): string {
   return isProfile ? `${url.origin}${url.pathname.replace(/\/$/, '')}` : '';
 }
 
+/** The profile that the given entries make, without those that the résumé's text doesn't prove. */
 export function candidateProfileFromResumeText(
   text: string,
   entries: unknown,
@@ -56,6 +57,7 @@ export function candidateProfileFromResumeText(
   return { ...profile, linkedin: normalizeLinkedInProfileUrl(profile.linkedin) };
 }
 
+/** What the profile has for a field of a form, whatever the form calls that. Empty where it has nothing. */
 export function candidateFieldValue(profile: Readonly<Record<string, string>>, fieldName: string): string {
   const member = profileMember(fieldName);
   return (Object.hasOwn(profile, member) && profile[member]) || '';
@@ -66,6 +68,7 @@ export function applicationFieldLabels(fieldName: string): readonly string[] {
   return FIELD_LABELS.get(profileMember(fieldName)) ?? [];
 }
 
+/** Whether the attributes of a form's control, such as its name and its placeholder, say that it is this field. */
 export function isCandidateFieldMetadata(
   attributes: Readonly<Record<string, string | null>>,
   fieldName: string,

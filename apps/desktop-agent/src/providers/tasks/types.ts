@@ -37,7 +37,7 @@ export interface ProviderTurnContext {
 export interface ProviderTask extends ProviderTurn {
   readonly connection: ProviderConnection;
   readonly tools: readonly ProviderToolDescriptor[];
-  /** As in `ProviderToolResult`. */
+  /** What the server itself says of its tools. Data, and no rule of ours. */
   readonly aboutApp?: string;
   /** The one site of the account that the task may touch. */
   readonly requestedSiteOrigin?: string | null;

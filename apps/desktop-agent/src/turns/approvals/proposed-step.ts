@@ -56,13 +56,13 @@ export interface ProposedStep {
   readonly threadId: string;
   /** Empty for a step that no turn came to. */
   readonly turnId: string;
-  /** As in `ProposalStanding`. */
+  /** Which of the person's messages the turn answered, the first being 1. */
   readonly question?: number;
   readonly command: string;
   readonly privateSession: boolean;
   readonly permission: PermissionRequest;
   readonly subject: ProposalSubject;
-  /** As in `ProposalStanding`. */
+  /** The beginning of what is sent, by which the step is told from another like it. */
   readonly about?: string;
   /** What its card says of secrets, without them. */
   readonly secretsShown?: readonly string[];
@@ -79,7 +79,7 @@ export interface ProposedStep {
   /** What had been said before the message that asked for it. What comes after the step may need it. */
   readonly conversation?: readonly SaidMessage[];
   readonly hasEarlierSteps: boolean;
-  /** As in `ApprovalChallenge`. */
+  /** Nobody knows whether the same was done before, in this conversation. */
   readonly mayHaveRun?: boolean;
   readonly draft?: ProposalDraft;
   /** The user's own agent that proposed it, and goes on with the task. */

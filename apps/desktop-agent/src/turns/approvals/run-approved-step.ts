@@ -27,7 +27,10 @@ const ASKED_AGAIN = 'This is no longer exactly what you approved, so it has not 
  */
 const PAGE_WAIT_MS = 15_000;
 
-/** As `OnStepDone`. A press on a page was only sent by then: whether it did anything is not confirmed. */
+/**
+ * Hears that the approved step is done, what then waits of its task, and by what the step's work is found again. A press
+ * on a page was only sent by then: whether it did anything is not confirmed.
+ */
 export type OnApprovedStepDone = (
   rest: PendingTask | null | undefined,
   isConfirmed: boolean,

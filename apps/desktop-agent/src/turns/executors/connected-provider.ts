@@ -55,7 +55,9 @@ function isOtherTask(
   const steps = [shown, ...others].map(({ id, input }) => ({ id, description: input.description }));
   // Below its first paragraph stands what other steps have found.
   const [wanted = ''] = textOf(task?.description).split('\n\n');
-  return toolsForRequest(steps, wanted, 1)[0]?.id !== shown.id;
+  // The step whose words it shares most is meant, as it is among the tools of an app.
+  const [meant] = toolsForRequest(steps, wanted, 1);
+  return meant?.id !== shown.id;
 }
 
 /** Where a provider sends the user back to after a sign-in. */
