@@ -76,7 +76,11 @@ export function createAnswers({ view, bar, host, synthesis, aim, closeResult }: 
     showInPanel(
       command: string,
       answer: SpokenAnswer,
-      { screen, isPrivate }: { screen: VoiceScreenCapture | undefined; isPrivate: boolean },
+      {
+        screen,
+        isPrivate,
+        isSilent,
+      }: { screen: VoiceScreenCapture | undefined; isPrivate: boolean; isSilent: boolean },
     ): void {
       latest = answer;
       write(plainAnswer(answer.text));
@@ -89,7 +93,7 @@ export function createAnswers({ view, bar, host, synthesis, aim, closeResult }: 
       );
       // A private question leaves nothing that could be opened.
       view.openTask.hidden = isPrivate;
-      if (answer.needsInput || !speak(answer)) restoreRecordAction();
+      if (isSilent || answer.needsInput || !speak(answer)) restoreRecordAction();
     },
     showInBar(answer: SpokenAnswer, { isPrivate }: { isPrivate: boolean }): void {
       latest = answer;

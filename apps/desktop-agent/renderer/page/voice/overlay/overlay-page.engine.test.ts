@@ -68,7 +68,7 @@ function host(): void {
     desk: () => ({ asked, microphones, heard, answers, progress, hear }),
   });
   // An answer that has been said goes away by itself. This one stays for as long as the test looks at it.
-  speechSynthesis.speak = () => {};
+  speechSynthesis.speak = ({ text }) => void asked.push(['speak', text]);
   navigator.mediaDevices.getUserMedia = async () => {
     context = new AudioContext();
     const tone = new OscillatorNode(context);
@@ -327,6 +327,30 @@ test('a shortcut closes the microphone that the panel had open', async () => {
   await page.getByRole('button', { name: 'Cancel voice request' }).click();
   await expectClosedMicrophones(page, 2);
   expect(await asked(page, '/api/agent-turn')).toEqual([]);
+});
+
+test('an answer that comes while somebody dictates is not said into their microphone', async () => {
+  const page = await openOverlay();
+  await page.evaluate(() => {
+    const answer = new Promise((finish) => Object.assign(window, { finish }));
+    Object.assign(desk().answers, { '/api/agent-turn': answer });
+  });
+  await hear(page, 'state', { ...IDLE, expanded: true });
+  await page.getByRole('button', { name: 'Start listening' }).click();
+  await speak(page);
+  await page.getByRole('button', { name: 'Stop listening and run task' }).click();
+  await expect.poll(() => asked(page, '/api/agent-turn')).toHaveLength(1);
+  await hear(page, 'state', IDLE);
+  await hear(page, 'shortcut', DICTATE);
+  await speak(page);
+  await page.evaluate(() => {
+    const finish = Reflect.get(window, 'finish') as (answer: object) => void;
+    finish({ ok: true, status: 'completed', assistantMessage: 'It is noon.' });
+  });
+  await expect.poll(() => asked(page, '/api/task-history')).toHaveLength(1);
+  await hear(page, 'shortcut', { action: 'stop' });
+  await expect.poll(() => asked(page, 'insertText')).toEqual(['What time is it?']);
+  expect(await asked(page, 'speak')).toEqual([]);
 });
 
 test('dictated words are inserted or sent, and kept in the panel when neither works', async () => {

@@ -239,7 +239,8 @@ export function createVoiceOverlayPage(parts: OverlayPageParts) {
     if (!answer) return;
     const { isPrivate } = conversation;
     if (isShortcut) answers.showInBar(answer, { isPrivate });
-    else answers.showInPanel(command, answer, { screen, isPrivate });
+    // Somebody may dictate by now, and the microphone would hear it.
+    else answers.showInPanel(command, answer, { screen, isPrivate, isSilent: listening.isRecording() });
   }
 
   // Errors
