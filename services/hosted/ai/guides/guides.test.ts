@@ -2492,6 +2492,8 @@ test.each<[string, JsonRecord, string, string]>([
   ['put eggs on the fridge', { text: 'eggs' }, '“eggs” is on the fridge.', ''],
   ['add eggs, then show me the logo', { text: 'eggs' }, 'I added eggs. Here is the logo.', ''],
   ['add eggs for 5 euros', { text: 'eggs, 5 €' }, 'I added eggs for 5 euros.', ''],
+  ['add half of the eggs', { text: '6 eggs' }, 'I added half of the eggs.', ''],
+  ['give the note to Roth', { fields: { text: 'u_3' } }, 'Roth has the note.', ''],
   [
     'add eggs and flour for Lee',
     { people: [{ name: 'Lee', role: 'cook' }] },
@@ -2505,6 +2507,7 @@ test.each<[string, JsonRecord, string, string]>([
     { number: 1, text: 'Buy milk' },
     { number: 3, text: 'Water the plants' },
     { id: 'f3a9-77c1-e0', text: 'Harbour at six' },
+    { id: 'u_3', name: 'Kim Roth' },
   ];
   const changes = 'text' in args || 'people' in args ? 'add_note' : 'delete_note';
   const tool = Object.keys(args).length > 0 ? changes : 'getNotes';

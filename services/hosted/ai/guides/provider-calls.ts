@@ -175,7 +175,7 @@ const pluralOf = (noun: string) => `(?:${RegExp.escape(noun)}e?s|${RegExp.escape
 /** A short id, also "INV-2026-119", but no date. */
 const SHORT_ID = /^(?!\d{4}-\d\d-\d\d$)(?:[a-z]{0,4}[-_]?|[a-z]+[-_])\d+(?:[-/]\d+)*$/i;
 /** A long id. Nobody makes up such a one, but the conversation may have several. */
-const LONG_ID = /^(?=.*\d)(?=.*[a-z])[\w-]+$/i;
+export const LONG_ID = /^(?=.*\d)(?=.*[a-z])[\w-]+$/i;
 const ID = /(?:^|_)(?:[giu]|uu)?ids?$|Ids?$/;
 /** What else apps call it. It may also be an amount. */
 const NUMBER =

@@ -1,14 +1,14 @@
 import type { ProviderStepContext } from '#shared/ai/facts/provider-step.ts';
 import type { AnyFacts } from '#shared/ai/operations.ts';
 import type { ProviderFeedback } from '#shared/ai/planning-feedback.ts';
-import { type JsonRecord, listOf, membersOf, textOf, type Unread } from '#shared/checks.ts';
+import { isRecord, type JsonRecord, listOf, membersOf, textOf, type Unread } from '#shared/checks.ts';
 import { PROVIDER_EVIDENCE_TOOL } from '#shared/policy/evidence/planner-tools.ts';
 import type { ProviderTranscriptEntry } from '#shared/providers/plan.ts';
 import { SOURCE } from '#shared/providers/tools.ts';
 import { GIVEN_BY_STEPS } from '#shared/tasks/step-output.ts';
 import type { PlannedGoal } from '#shared/turns/plan.ts';
 import { bareText } from '../model/bare-text.ts';
-import { partsAbout } from './answers.ts';
+import { partsAbout, valuesIn } from './answers.ts';
 import { onlyReads, tellsAsDone } from './claims.ts';
 import {
   ANSWER_NAMES,
@@ -31,6 +31,7 @@ import {
   FINDS,
   idsIn,
   joinedArguments,
+  LONG_ID,
   leftOut,
   listFor,
   pickedBy,
@@ -310,17 +311,22 @@ function changesIn(facts: AnyFacts): string {
   const changes = callsIn(facts)
     .filter(hasChanged)
     .map((call) => {
-      const name = toolNameOf(call)
-        .replace(/(?<=\p{Ll})(?=\p{Lu})|[_.-]+/gu, ' ')
-        .toLowerCase();
-      const details = Object.entries(membersOf(call.arguments)).flatMap(([member, value]) => {
-        const words = wordsIn(value);
-        return words && words.length <= LONGEST_DETAIL && !words.includes('\n') ? `${member}: ${words}` : [];
-      });
+      const name = asWords(toolNameOf(call));
+      const details = detailsIn(membersOf(call.arguments));
       return details.length > 0 ? `${name} (${details.join(', ')})` : name;
     });
   return `What I did in ${textOf(facts.provider) || 'the app'}: ${changes.join('; ')}.`;
 }
+
+const asWords = (name: string) => name.replace(/(?<=\p{Ll})(?=\p{Lu})|[_.-]+/gu, ' ').toLowerCase();
+
+const detailsIn = (args: JsonRecord): string[] =>
+  Object.entries(args).flatMap(([member, value]) => {
+    if (isRecord(value)) return detailsIn(value);
+    const words = wordsIn(value);
+    const isDetail = words && words.length <= LONGEST_DETAIL && !words.includes('\n');
+    return isDetail ? `${asWords(member)}: ${words}` : [];
+  });
 
 /** The texts and numbers in it, such as the people with whom something is shared. */
 function wordsIn(value: unknown): string {
@@ -336,7 +342,11 @@ function aboutChange(call: ReturnType<typeof callsIn>[number], facts: AnyFacts) 
   const read = callsIn(facts).flatMap((one) => (hasChanged(one) ? [] : [one.result]));
   const args = membersOf(call.arguments);
   const picks = pickedBy(textOf(call.tool), args, facts.tools);
-  const ids = Object.entries(args).flatMap(([name, value]) => idsIn(value, name, picks).map(([, id]) => id));
+  const ids = [
+    ...Object.entries(args).flatMap(([name, value]) => idsIn(value, name, picks).map(([, id]) => id)),
+    // "owner: us_3" picks somebody, too.
+    ...valuesIn(args).filter((value) => LONG_ID.test(value)),
+  ];
   return [call.tool, args, partsAbout(new Set(ids), read), call.result];
 }
 
@@ -381,11 +391,11 @@ const TELLS_NOT =
   /(?<!\p{L})(?:not|cannot|no|nicht|kein\p{L}*|still|already|noch|schon|(?<!(?:an?|my|the|your) )stays?|bleib(?:en|t))(?!\p{L})|n['’]t(?!\p{L})/iu;
 const COUNTS = /(?<!\p{L})(?:both|two|three|four|five|beide[ns]?|zwei|drei|vier|fünf)(?!\p{L})/iu;
 /**
- * Common words, and those that an app says otherwise, such as a day, or not at all. To ask once more for them
+ * Common words, and those that an app says otherwise, such as a day or a half, or not at all. To ask once more for them
  * would only take time.
  */
 const COMMON =
-  /^(?:(?:add|call|change|create|delete|mark|move|name|remove|save|tick|update)e?[ds]?|about|again|also|cents?|dollars?|done|euros?|francs?|franken|from|have|into|just|lists?|make|more|need|notes?|only|please|pounds?|some|tasks?|thanks?|that|them|then|there|these|this|those|tomorrow|want|will|with|would|your|\p{L}+day|(?:jan|febr)uary|march|april|june|july|august|(?:septem|octo|novem|decem)ber|both|two|three|four|five|bitte|eine[mnrs]?|erneut|heute|meine[mnrs]?|morgen|nochmals?|wieder|\p{L}+tag|beide[ns]?|zwei|drei|vier|fünf)$/u;
+  /^(?:(?:add|call|change|create|delete|mark|move|name|remove|save|tick|update)e?[ds]?|about|again|also|cents?|completely|dollars?|done|double|euros?|francs?|franken|from|half|halves|have|into|just|lists?|make|more|need|notes?|only|percent|please|pounds?|quarters?|some|tasks?|thanks?|that|them|then|there|these|thirds?|this|those|tomorrow|twice|want|whole|will|with|would|your|\p{L}+day|(?:jan|febr)uary|march|april|june|july|august|(?:septem|octo|novem|decem)ber|both|two|three|four|five|bitte|doppelt|drittel|eine[mnrs]?|erneut|halbe?[mnrs]?|heute|hälfte|meine[mnrs]?|morgen|nochmals?|prozent|viertel|wieder|\p{L}+tag|beide[ns]?|zwei|drei|vier|fünf)$/u;
 
 /** Whether the plan took something for reading alone that does not sound like it. An app's refusal has its own reason. */
 function lacksWriters({ goal, request, context }: AnyFacts): boolean {
