@@ -2551,6 +2551,23 @@ test.each<[string, JsonRecord, string]>([
   expect(guide?.finish(call, facts).result).toMatchObject({ tool: { name: list || name } });
 });
 
+test.each<[string, string, boolean, JsonRecord]>([
+  ['reads just that one', 'refund', false, { tool: { name: 'getOrder' }, arguments: { id: 5050 } }],
+  ['asks nobody to approve a look for a note', 'addOrderNote', false, { tool: { name: 'addOrderNote' } }],
+  ['still looks where that needs no approval', 'addOrderNote', true, { tool: { name: 'getOrder' } }],
+])('who is given the number of a record %s', (_, name, readOnlyHint, next) => {
+  const id = { properties: { id: { type: 'integer' } }, required: ['id'] };
+  const tools = [
+    { name: 'listOrders', annotations: { readOnlyHint } },
+    { name: 'getOrder', annotations: { readOnlyHint }, inputSchema: id },
+    { name },
+  ];
+  const facts = { request: 'Order 5050: the customer gets a gift card', tools };
+  const guide = guideFor({ operation: 'selectProviderToolStepWithAI', facts, signal });
+  const call = { status: 'tool_call', tool: name, arguments: { order_id: 5050 } };
+  expect(guide?.finish(call, facts).result).toMatchObject(next);
+});
+
 test('a number that the app may list or describe as an id is doubted once, as it may be an amount', () => {
   const properties = {
     to: { type: 'integer', description: 'ID of the customer' },

@@ -44,7 +44,7 @@ export function clearedBy({ tool: called, arguments: args }: Call, { tools }: An
   const { description, inputSchema } = membersOf(
     listOf(tools).find((offered) => membersOf(offered).name === called),
   );
-  const isToRecord = wordsOf(textOf(called)).some((word) => TO_RECORD.test(word));
+  const isToRecord = changesRecord(textOf(called));
   if (!isToRecord || !CLEARS_THE_REST.test(textOf(description))) return [];
   return Object.keys(membersOf(membersOf(inputSchema).properties)).filter(
     (name) => !Object.hasOwn(membersOf(args), name),
@@ -150,22 +150,46 @@ export function unreadId({ tool, arguments: args = {} }: ReturnType<typeof callO
 export const names = (data: unknown, id: string) =>
   new RegExp(`(?<!\\d)${RegExp.escape(id)}(?!\\d)`, 'i').test(JSON.stringify(data) ?? '');
 
-/** The tool that lists what an id may stand for, such as list_tasks for complete_task, unless it was called already. */
-export function listFor(
-  [member]: readonly [name: string, id: string],
+/**
+ * The call that tells what an id may stand for, such as list_tasks for complete_task, unless it was made already. A
+ * number that the person wrote is read by itself where the app can do that, as long lists come in pages.
+ */
+export function lookFor(
+  [member, id]: readonly [name: string, id: string],
   { tool }: ReturnType<typeof callOf>,
-  { tools, transcript }: AnyFacts,
-): string | undefined {
+  facts: AnyFacts,
+) {
+  const { tools, transcript, request, context } = facts;
   const own = member.replace(ID, '').replace(NUMBER, '');
   const kind = own || (wordsOf(tool.name).at(-1) ?? '').replace(/s$/, '');
   const isList = new RegExp(`^(?:list|get|search|find)[_-]?(?:all[_-]?)?${pluralOf(kind)}$`, 'i');
-  const called = listOf(transcript).map((call) => membersOf(call).tool);
-  const offered = listOf(tools).map(membersOf);
-  const list = offered.find(({ name, inputSchema }) => {
-    const { required } = membersOf(inputSchema);
-    return isList.test(textOf(name)) && listOf(required).length === 0 && !called.includes(name);
+  const readsOne = new RegExp(`^(?:get|read|show|fetch|view|find)[_-]?${RegExp.escape(kind)}$`, 'i');
+  // "The lunch at 3" is not number 3.
+  const isGiven = /\d{3}/.test(id) && names([request, membersOf(context).userRequest], id);
+  const calls = listOf(transcript).map(membersOf);
+  const offered = listOf(tools).map((one) => {
+    const { name, inputSchema, annotations } = membersOf(one);
+    const needed = listOf(membersOf(inputSchema).required).map(textOf);
+    return { name: textOf(name), needed, asksFirst: membersOf(annotations).readOnlyHint !== true };
   });
-  return list && textOf(list.name);
+  const reader = offered.find(
+    ({ name, needed }) =>
+      isGiven &&
+      readsOne.test(name) &&
+      needed.length === 1 &&
+      needed.some((argument) => ID.test(argument) || NUMBER.test(argument)) &&
+      !calls.some((call) => call.tool === name && names(call.arguments, id)),
+  );
+  const list = offered.find(
+    ({ name, needed }) =>
+      isList.test(name) && needed.length === 0 && !calls.some((call) => call.tool === name),
+  );
+  const look = reader ?? list;
+  // For a note beside a record the person's own number will do, where they would have to approve the look, too.
+  const isMereNote = wordsOf(tool.name).some((word) => ADDS.test(word)) && !changesRecord(tool.name);
+  if (!look || (look.asksFirst && isGiven && isMereNote)) return undefined;
+  const args = Object.fromEntries(look.needed.map((argument) => [argument, id]));
+  return callOf({ tool: look.name, arguments: args }, facts);
 }
 
 const wordsOf = (name: string) => name.split(/[^a-zA-Z]+|(?=[A-Z])/).map((word) => word.toLowerCase());
@@ -183,6 +207,9 @@ const NUMBER =
 /** What is done to a record that is there already. */
 const TO_RECORD =
   /^(?:archive|assign|cancel|change|check|close|complete|delete|done|edit|finish|mark|modify|move|patch|pin|refund|remove|rename|reopen|restore|ship|tick|toggle|trash|unpin|update)$/;
+const changesRecord = (tool: string) => wordsOf(tool).some((word) => TO_RECORD.test(word));
+/** What is put beside a record, which stays as it is. */
+const ADDS = /^(?:add|append|attach|comment|log|note)$/;
 
 /**
  * Which arguments of a call pick a record: "issue_number" in add_issue_comment and a mere "number" in delete_note, but
@@ -190,7 +217,7 @@ const TO_RECORD =
  */
 export function pickedBy(tool: string, args: JsonRecord, tools: unknown): (member: string) => boolean {
   const words = wordsOf(tool);
-  const isToRecord = words.some((word) => TO_RECORD.test(word));
+  const isToRecord = changesRecord(tool);
   const hasId = Object.keys(args).some((member) => ID.test(member));
   const offered = listOf(tools).map(membersOf);
   const { properties } = membersOf(offered.find(({ name }) => name === tool)?.inputSchema);

@@ -33,7 +33,7 @@ import {
   joinedArguments,
   LONG_ID,
   leftOut,
-  listFor,
+  lookFor,
   pickedBy,
   unreadId,
 } from './provider-calls.ts';
@@ -195,9 +195,9 @@ export const providerToolGuides = {
       if (step.status === 'tool_call') {
         const call = callOf({ ...step, tool }, facts);
         const unknown = isSure ? undefined : unreadId(call, facts);
-        const list = unknown && !unknown.isWithin && listFor(unknown.id, call, facts);
+        const look = unknown && !unknown.isWithin && lookFor(unknown.id, call, facts);
         // The model may well guess again, and a review can only name what the app has told.
-        if (list) return asFields({ status: 'tool_call' as const, tool: { name: list }, arguments: {} });
+        if (look) return asFields({ status: 'tool_call' as const, ...look });
         if (unknown && !unknown.isTold) {
           const { id, isSurelyOne, isOld } = unknown;
           if (isOld) {
