@@ -21,7 +21,7 @@ const CHECKOUT = `<!doctype html><title>Checkout</title><style>input, select { d
   <select id="country" autocomplete="country-name"><option value=""></option><option value="GB">United Kingdom</option></select>
   <input id="card" autocomplete="cc-number"><input id="unseen" autocomplete="cc-csc" style="opacity: .01">
   <input id="month" type="month" autocomplete="cc-exp"><input id="site" type="url" name="site">
-  <button type="button">Pay</button>
+  <textarea id="note" rows="4"></textarea><button type="button">Pay</button>
 </form>`;
 
 /** A text field of another site in the checkout. */
@@ -199,6 +199,19 @@ test('the keyboard chooses from the list without leaving the field', async () =>
   // Nothing saved begins so.
   await expect.poll(() => answers.mock.calls.length).toBeGreaterThan(before + 1);
   expect(findCard()).toBeUndefined();
+});
+
+test('whoever writes a longer text has its arrow keys and Enter, whatever was offered there at first', async () => {
+  const { page, findCard, offered, click, press, textIn } = await open();
+  await click('#note');
+  await offered();
+  await page.insertText('one');
+  await expect.poll(() => findCard()).toBeUndefined();
+  await press('Enter');
+  await page.insertText('two');
+  await press('ArrowUp');
+  await press('Enter');
+  await expect.poll(() => textIn('#note')).toBe('one\n\ntwo');
 });
 
 test('the list goes when the person turns to the address or to Ask, and they keep the keyboard there', async () => {

@@ -243,10 +243,11 @@ export function offerPersonalDetails(
     if (event.button === 0) void suggestPersonalDetails(fieldOf(event), event);
   });
   listen('input', (event) => {
+    // Whoever writes has made up their mind: in a longer text the arrow keys and Enter are needed again.
+    void dismiss();
     const field = fieldOf(event);
     if (!(field instanceof HTMLInputElement)) return;
     typedIn.add(field);
-    void dismiss();
     clearTimeout(typing);
     typing = window.setTimeout(() => void suggestPersonalDetails(field), TYPING_PAUSE_MS);
   });
