@@ -27,3 +27,23 @@ test('a hidden window goes on painting after the engine was too busy to answer',
   expect(waiting.length).toBeLessThan(before);
   stop();
 });
+
+test('a PDF that is left, looked at and left again within seconds lies before no other tab', async () => {
+  const shown: string[] = [];
+  const current = { visible: true, closed: false };
+  const live = {
+    frames: { all: [{ url: 'chrome-extension://viewer' }] },
+    own: {
+      window: { state: { visible: true } },
+      link: {
+        command: async (_: string, __: string, place: { show: string }) => void shown.push(place.show),
+      },
+    },
+    state: { current, change: (next: object) => Object.assign(current, next) },
+  };
+  const place = createPlace(() => live as unknown as LiveView, false);
+  for (const visible of [false, true, false]) await place.setVisible(visible);
+  expect(shown.at(-1)).toBe('unseen');
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(shown.at(-1)).toBe('hidden');
+});

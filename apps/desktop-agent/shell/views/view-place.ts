@@ -75,9 +75,11 @@ export function createPlace(live: () => LiveView, fill: boolean): OwnPlace {
     },
     async setVisible(visible: boolean) {
       if (!live().state.change({ visible })) return;
-      if (visible || !live().frames.all.some(isPdfViewer)) await apply();
       // Hidden before it has drawn its pages, the engine's viewer would never show them.
-      else setTimeout(await keepRendering(), PDF_DRAWS_WITHIN_MS).unref();
+      if (!visible && live().frames.all.some(isPdfViewer))
+        setTimeout(await keepRendering(), PDF_DRAWS_WITHIN_MS).unref();
+      // Also then: whoever had it paint already, told it so before it was shown and hidden again.
+      await apply();
     },
   });
 }
