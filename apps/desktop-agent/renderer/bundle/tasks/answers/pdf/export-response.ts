@@ -16,7 +16,10 @@ export interface PdfOptions {
   readonly title?: string;
 }
 
-/** Prints one answer: for a moment the page is a document that holds nothing else. */
+/**
+ * Prints one answer: for a moment the page is a document that holds nothing else. Its title only names the file. It is
+ * mostly what the person asked for ("Write a letter to …"), which whoever gets the letter must not read above it.
+ */
 export async function exportTaskResponsePdf(
   message: Element | null | undefined,
   { title }: PdfOptions = {},
@@ -31,11 +34,7 @@ export async function exportTaskResponsePdf(
   const page = document;
   const sheet = page.createElement('div');
   sheet.className = 'task-pdf-export-document';
-  const heading = page.createElement('h1');
-  heading.dir = 'auto';
-  heading.textContent = pdfTitle(title);
-  const answer = shown?.cloneNode(true) ?? renderedAnswer(page, text ?? '');
-  sheet.append(heading, answer);
+  sheet.append(shown?.cloneNode(true) ?? renderedAnswer(page, text ?? ''));
   page.body.append(sheet);
   page.documentElement.classList.add(EXPORTING);
   const stopLighting = printLight(page);

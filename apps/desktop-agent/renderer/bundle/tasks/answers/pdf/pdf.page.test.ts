@@ -44,21 +44,19 @@ test('six columns want the paper lying down', () => {
   expect(hasWideTable(table(5), table(6))).toBe(true);
 });
 
-test('while it prints, the page holds the answer as a document; afterwards nothing is left of it', async () => {
+test('while it prints, the page holds the answer alone, without what was asked; afterwards nothing is left of it', async () => {
   const [answer] = answers('Hello');
   vi.stubGlobal('requestAnimationFrame', (draw: () => void) => draw());
   vi.stubGlobal('OrvanMarkdown', { render: (text: string) => `<p>${text}</p>` });
   const downloadTaskPdf = vi.fn(async () => {
     const sheet = document.querySelector('.is-task-pdf-exporting .task-pdf-export-document');
-    expect(sheet?.innerHTML).toBe(
-      '<h1 dir="auto">Greeting</h1><div class="message-markdown"><p dir="auto">Hello</p></div>',
-    );
+    expect(sheet?.innerHTML).toBe('<div class="message-markdown"><p dir="auto">Hello</p></div>');
     throw new Error('no printer');
   });
   expect(await exportTaskResponsePdf(answer)).toEqual({ ok: false, reason: 'unavailable' });
   vi.stubGlobal('orvanBrowser', { downloadTaskPdf });
   expect(await exportTextAsPdf('')).toEqual({ ok: false, reason: 'empty' });
-  await expect(exportTaskResponsePdf(answer, { title: 'Greeting' })).rejects.toThrow('no printer');
-  expect(downloadTaskPdf).toHaveBeenCalledWith({ title: 'Greeting', landscape: false });
+  await expect(exportTaskResponsePdf(answer, { title: 'Write a greeting' })).rejects.toThrow('no printer');
+  expect(downloadTaskPdf).toHaveBeenCalledWith({ title: 'Write a greeting', landscape: false });
   expect(document.querySelector('.task-pdf-export-document, .is-task-pdf-exporting')).toBeNull();
 });
