@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
-import { existsSync } from 'node:fs';
-import { cp, mkdtemp, readFile, rename, rm, stat } from 'node:fs/promises';
+import { cpSync, existsSync } from 'node:fs';
+import { mkdtemp, readFile, rename, rm, stat } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -38,12 +38,11 @@ export function hostInPage(...channels: string[]): PageScript {
 }
 
 const CACHE = fileURLToPath(new URL('../../../../node_modules/.cache/orvanta-engine/', import.meta.url));
-const MANIFEST_SOURCE = new URL('../engine/frame-page-server.ts', import.meta.url);
-/**
- * With their times: where an icon of the application looks newer than the engine remembers, it gives the application to the
- * desktop again at each start, in a dozen processes.
- */
-const COPY = { recursive: true, preserveTimestamps: true };
+/** What the prepared profile depends on: the application's manifest, and how it is made. */
+const PROFILE_SOURCES = [
+  new URL('../engine/frame-page-server.ts', import.meta.url),
+  new URL(import.meta.url),
+];
 
 /** A shell of its own in a temporary folder, without a display. Everything of it is gone after `await using`. */
 export async function startTestShell(
@@ -86,7 +85,16 @@ async function startIn(folder: string, application: Application): Promise<Starte
 
 /** Gives a data folder an engine profile in which the application is installed already. */
 export async function copyPreparedProfile(folder: string): Promise<void> {
-  await cp(await preparedProfile(), join(folder, 'engine'), COPY);
+  copyProfile(await preparedProfile(), join(folder, 'engine'));
+}
+
+/**
+ * Keeps the times of the files. Where an icon of the application looks newer than the engine remembers, the engine gives the
+ * application to the desktop again at each start, in a dozen processes. Only the synchronous call keeps them exactly, and it
+ * takes a tenth of the other's time.
+ */
+function copyProfile(from: string, to: string): void {
+  cpSync(from, to, { recursive: true, preserveTimestamps: true });
 }
 
 const createFolder = () => mkdtemp(join(tmpdir(), 'orvanta-shell-'));
@@ -103,7 +111,7 @@ async function preparedProfile(): Promise<string> {
     await application.start();
     await application.quit();
     const copy = `${prepared}-${process.pid}`;
-    await cp(join(folder, 'engine'), copy, COPY);
+    copyProfile(join(folder, 'engine'), copy);
     // Somebody else may have been quicker.
     await rename(copy, prepared).catch(() => removeFolder(copy));
   } finally {
@@ -115,9 +123,9 @@ async function preparedProfile(): Promise<string> {
 async function preparedName(): Promise<string> {
   const program = findBrowser() ?? '';
   const { mtimeMs = 0 } = await stat(program).catch(() => ({ mtimeMs: 0 }));
-  const manifest = await readFile(MANIFEST_SOURCE, 'utf8');
+  const sources = await Promise.all(PROFILE_SOURCES.map((source) => readFile(source, 'utf8')));
   return createHash('sha256')
-    .update(JSON.stringify([program, mtimeMs, manifest, COPY]))
+    .update(JSON.stringify([program, mtimeMs, sources]))
     .digest('hex')
     .slice(0, 16);
 }
