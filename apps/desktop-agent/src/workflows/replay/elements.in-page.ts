@@ -35,6 +35,14 @@ export function placeBesideList(element: Element): { x: number; y: number } | nu
   return null;
 }
 
+/** Whether a click at this place of the element would meet no control that stands in it. */
+export function isFreeAt(element: Element, { x, y } = { x: 0.5, y: 0.5 }): boolean {
+  const box = element.getBoundingClientRect();
+  const at = document.elementFromPoint(box.x + x * box.width, box.y + y * box.height);
+  const control = at?.closest('a, button, input, select, textarea, summary, label, [role], [tabindex]');
+  return Boolean(at) && (!control || control.contains(element));
+}
+
 /** Whether the element can be used. With `click` it then is clicked, where no pointer can get to it. */
 export function isUsable(element: Element, click: boolean): boolean {
   const isDisabled =

@@ -237,6 +237,25 @@ test.each([
   expect(await replay()).toMatchObject({ completed: true, stepCount: 2 });
 });
 
+const GUEST: RecordedStep = { action: 'fill', selectors: ['input'], label: 'Guest', value: 'Ann' };
+test.each<[string, string, Partial<RecordedStep>, string]>([
+  ['other words stand there', '<form>', { label: 'Small Guest Next' }, 'form'],
+  ['it is a part of the page that says nothing of itself', '<div>', { label: 'Small Guest Next' }, 'div'],
+  [
+    'a control has come to its place',
+    '<form id="a">',
+    { label: 'Guest Next', position: { x: 0.01, y: 0.5 } },
+    'form',
+  ],
+])('a click beside the controls stops nothing the next day, where %s', async (_how, tag, more, name) => {
+  const markup = `${tag}<button type="button" onclick="out.textContent = 'Deleted'">Large</button>
+    <label>Guest <input></label><button type="button" ${SAYS_DONE}>Next</button></${name}>${OUT}`;
+  const beside: RecordedStep = { action: 'click', control: { tag: name }, selectors: ['#a', name], ...more };
+  const { replay, page } = await openReplay(markup, [GUEST, beside, click('Next'), beside]);
+  expect(await replay()).toMatchObject({ completed: true, stepCount: 2, adaptiveAttemptCount: 0 });
+  expect(await page.inputValue('input')).toBe('Ann');
+});
+
 test('what a site has kept from the last run is not switched off again', async () => {
   const markup = `<button id="a" role="switch" aria-checked="true" onclick="ariaChecked = 'false'">Dark</button>
     <button id="b" aria-pressed="false" onclick="ariaPressed = 'true'; out.textContent = 'Done'">Star</button>${OUT}`;

@@ -24,7 +24,7 @@ import { stepName } from '../recording/recording-format.ts';
 import { isOfRecordedKind, recordedUrlStateMatches } from './addresses.ts';
 import { hasOwnFormat, inPresentText, TEXT_CHANGED, type Texts } from './changed-text.ts';
 import { OPTION_GONE } from './choose-option.ts';
-import { linkedFrom, postsForm, showsSignInField, wasFound } from './elements.in-page.ts';
+import { isFreeAt, linkedFrom, postsForm, showsSignInField, wasFound } from './elements.in-page.ts';
 import { type Entered, noteEntered } from './entered.ts';
 import {
   belongsToRow,
@@ -51,6 +51,8 @@ const CLEARS_WAY = new RegExp(
   'i',
 );
 const NAVIGATION_MISSING = 'recorded navigation did not occur';
+/** What only holds controls. Anything else may be one that a site has drawn itself. */
+const HOLDERS = /^(form|fieldset|main|section|header|footer|nav|aside|ul|ol|dl|table|tbody)$/;
 
 /** Where a replay works. `moveTo` takes it, with its lock, to another page. */
 export interface Stage {
@@ -85,6 +87,8 @@ export interface Walk {
   /** What still has to stand there at the end. */
   readonly entered: Entered;
   readonly texts: Texts;
+  /** All that were recorded. */
+  readonly steps: readonly RecordedStep[];
 }
 
 export async function walkRecordedSteps(stage: Stage, steps: readonly RecordedStep[]): Promise<Walk> {
@@ -95,6 +99,7 @@ export async function walkRecordedSteps(stage: Stage, steps: readonly RecordedSt
     unformatted: new Set(),
     entered: new Map(),
     texts: new Map(),
+    steps,
   };
   let observedThrough = -1;
   let actedAt = '';
@@ -249,11 +254,12 @@ async function act(
   walk: Walk,
 ): Promise<boolean> {
   const { unformatted, entered, texts } = walk;
-  let target = await resolveRecordedReplayStep(stage, step, remaining);
+  const isBeside = isBesideControls(step, walk.steps);
+  let target = await resolveRecordedReplayStep(stage, step, remaining, isBeside);
   if (stage.traffic.isAwaited) {
     // A form may stand there before its values do.
     await comeToRest(stage.traffic, stage.patience, 0);
-    target = await resolveRecordedReplayStep(stage, step, remaining);
+    target = await resolveRecordedReplayStep(stage, step, remaining, isBeside);
   }
   if (target === 'skip') return false;
   if (!target || (await sendsUnlikeRecorded(step, target))) throw new Error(TARGET_NOT_FOUND);
@@ -316,6 +322,7 @@ async function resolveRecordedReplayStep(
   { page, patience, goal }: Stage,
   recorded: RecordedStep,
   remaining: readonly RecordedStep[],
+  isBeside: boolean,
 ): Promise<Locator | 'skip' | null> {
   const isClick = recorded.action === 'click';
   const leadsTo = isClick ? remaining[0]?.url : undefined;
@@ -334,13 +341,17 @@ async function resolveRecordedReplayStep(
     (!step.beside || step.beside.alone) &&
     !step.control?.formMethod &&
     (name ? CLEARS_WAY.test(name) : /nth-of-type|\s>\s/i.test(step.selector ?? ''));
-  const isDispensable = async () => isSetup && (await showsAny(page, remaining.slice(0, 6)));
+  const isLast = remaining.every(({ action }) => action === 'goto');
+  const isDispensable = async () =>
+    (isBeside && isLast) || ((isSetup || isBeside) && (await showsAny(page, remaining.slice(0, 6))));
   let looks = 0;
 
   const resolved = await poll<Locator | 'skip'>(patience.element, 250, async () => {
     if (isSetup && isPastSignIn(page, step.pageUrl)) return 'skip';
     const found = await recordedElementLocator(page, step);
-    if (found) return found;
+    // Where nothing was, another entry may have come.
+    const isFree = !isBeside || (await found?.evaluate(isFreeAt, recorded.position, { timeout: 1000 }));
+    if (found) return isFree ? found : 'skip';
     // The rest of the page may be there first.
     if (++looks > LOOKS_BEFORE_SKIPPING && (await isDispensable())) return 'skip';
     const inMenu = isClick && (await pointTowards(page, step));
@@ -350,6 +361,18 @@ async function resolveRecordedReplayStep(
     return recordedUrlStateMatches(page.url(), leadsTo) || isPastSignIn(page, step.pageUrl) ? 'skip' : null;
   });
   return resolved || ((await isDispensable()) ? 'skip' : null);
+}
+
+/**
+ * Whether a click went beside the controls, on what holds them: to leave a field, or to close a list. That is called by all
+ * the words in it, which are others the next day.
+ */
+function isBesideControls({ action, role, label, control }: RecordedStep, steps: readonly RecordedStep[]) {
+  if (action !== 'click' || role || !label || isOneOf(control?.tag, ['a', 'button', 'label'])) return false;
+  const within = steps.flatMap((other) =>
+    other.label && other.label !== label && ` ${label} `.includes(` ${other.label} `) ? other.label : [],
+  );
+  return HOLDERS.test(control?.tag ?? '') || new Set(within).size > 1;
 }
 
 /** Whether something is filled in or chosen on the page that a click opens, before the next one is opened. */
