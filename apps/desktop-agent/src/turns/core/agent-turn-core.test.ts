@@ -81,6 +81,24 @@ test('who asks for an app in an incognito tab is told that none can be used ther
   expect(JSON.stringify(told('planConversationTurn'))).not.toContain('hearth.example');
 });
 
+test('who is asked which of their apps is meant is not asked for a website', async () => {
+  const apps = ['Hearth', 'Boiler'].map((label) => ({ id: label, label, domain: `${label}.example` }));
+  const connectedProviders = { ...vacantAreas.connectedProviders, listConnectedApps: async () => apps };
+  const { say, plan } = await openTestCore({ connectedProviders });
+  const question = (assistant_message: string) => ({
+    status: 'needs_input' as const,
+    action: 'sandboxed_browser_steps' as const,
+    task: {},
+    details: { assistant_message },
+  });
+  plan(question('In Hearth or in Boiler?'), question('At which shop?'));
+  const turn = { resumeConnectedProviderTurn: async () => null };
+  const asked = await say('Turn it up', turn);
+  expect(asked).toMatchObject({ status: 'needs_input', assistantMessage: 'In Hearth or in Boiler?' });
+  expect(asked).not.toHaveProperty('missingFields');
+  expect(await say('Buy a kettle', turn)).toMatchObject({ missingFields: ['url_or_query'] });
+});
+
 test('a task that lacks something is asked about, and goes on with the reply', async () => {
   const sent: unknown[] = [];
   const send: ExecuteAction = async ({ action, parameters }) => {

@@ -102,9 +102,18 @@ export function createTurnPlanning(tools: PlanningTools): PlanTurn {
         corrected.status === 'needs_input' && listOf(corrected.missing_fields).includes('url_or_query');
       // The person may mean an app, and would wonder why it isn't known here.
       const told = asksForSite && !turn.resumeConnectedProviderTurn && { assistant_message: ONLY_WEBSITES };
+      // "In Tasks or in Notes?" is answered by the name of an app, and by no website.
+      const isAboutApps =
+        asksForSite &&
+        proposed.status === 'needs_input' &&
+        connections.some(({ label }) => textOf(proposed.assistant_message).includes(label));
       const guest =
         asksForGuest(proposed) && pick(proposed, ['status', 'missing_fields', 'assistant_message']);
-      return { reply, conversation, planned: { ...corrected, ...told, ...guest } };
+      return {
+        reply,
+        conversation,
+        planned: { ...corrected, ...(isAboutApps && { missing_fields: [] }), ...told, ...guest },
+      };
     }
     const question = {
       assistant_message: error.message,
