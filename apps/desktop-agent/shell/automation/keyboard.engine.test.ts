@@ -191,6 +191,26 @@ test('a person who clicks into a page in which automation just clicks has the ke
   expect(await person.evaluate('document.querySelector("input").value')).toBe('');
 });
 
+test('a person who has clicked into a page keeps the keyboard there while automation presses a key in it', async () => {
+  const { hidden, page, framePage } = await openBoth('<input>', '<textarea></textarea>');
+  await hidden.setVisible(true);
+  await hidden.pointer({ type: 'click', x: 20, y: 10 });
+  await expect.poll(() => hidden.state.focused).toBe(true);
+  // Whatever is typed in the instant in which the frame page has it comes late.
+  await framePage.call(() => {
+    for (const view of document.querySelectorAll<HTMLElement>('controlledframe')) {
+      const { focus } = view;
+      view.focus = () => {
+        if (document.activeElement !== view) document.body.classList.add('had-keyboard');
+        focus.call(view);
+      };
+    }
+  });
+  await page.getByRole('textbox').press('a');
+  expect(await page.getByRole('textbox').inputValue()).toBe('a');
+  expect(await framePage.call(() => document.body.matches('.had-keyboard'))).toBe(false);
+});
+
 test("Tab that leaves automation's page goes on at its other end, and never to where the person types", async () => {
   const { person, page, typeMine } = await openBoth(
     '<input id="own" style="position: fixed; inset: 0"><input id="other">',

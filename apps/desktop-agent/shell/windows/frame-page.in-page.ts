@@ -392,6 +392,12 @@ export function framePage(keyOf: typeof shortcutKey, markOf: typeof againMark): 
     focus(view, hasKeyboard) {
       noteHolder(view);
       const element = views.get(view);
+      // After a click into this view the one before still counts as the active element. To make up for that would bring the
+      // keyboard here for an instant, in the middle of what is being typed.
+      const isInAnother = [...views.values()].some(
+        (other) => other === document.activeElement && other !== element,
+      );
+      if (hasKeyboard && isInAnother && element?.style.display !== 'none') return;
       // After a click into another view this one still counts as the active element, and would not be focused again.
       if (!hasKeyboard && document.activeElement === element) element.blur();
       element?.focus();
