@@ -145,7 +145,14 @@ export interface TabsContract extends AreaContract {
     /** The window with this key has closed, and this one has its tabs now. Its conversations are to follow them. */
     windowTakenOver: string;
     selectionAction: SelectionAction;
-    /** The person is typing in the selected tab, or the page gives reason to introduce a feature. */
-    browserInteraction: { readonly pageId: string; readonly feature?: 'cookies' | 'writing' };
+    /**
+     * The person is typing in the selected tab, or has opened a feature there, or the page gives reason to introduce
+     * one.
+     */
+    browserInteraction: {
+      readonly pageId: string;
+      readonly feature?: 'cookies' | 'writing';
+      readonly opened?: 'writing';
+    };
   };
 }

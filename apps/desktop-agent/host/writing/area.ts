@@ -101,7 +101,8 @@ export function create({ areas, shell, bridge, profile, processes }: Host): Host
      */
     function onOpened(view: PageView): void {
       const tab = areas.tabs.forView(view);
-      if (tab) bridge.events.pushToWindow(view.window, 'orvan-browser:interaction', { pageId: tab.id });
+      const opened = { pageId: tab?.id ?? '', opened: 'writing' } as const;
+      if (tab) bridge.events.pushToWindow(view.window, 'orvan-browser:interaction', opened);
     }
     const onStopped = ({ window }: PageView, at: StoppedAt) =>
       bridge.events.pushToWindow(window, 'orvan-window:notice', STOPPED[at]);

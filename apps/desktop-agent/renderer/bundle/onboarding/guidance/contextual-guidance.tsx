@@ -108,7 +108,9 @@ function startGuidance(options: GuidanceOptions): ContextualGuidance {
   document.addEventListener('visibilitychange', evaluateSoon, { signal: ending.signal });
   const stops = [
     options.subscribe(evaluateSoon),
-    host.onBrowserInteraction?.(async ({ pageId, feature: offered }) => {
+    host.onBrowserInteraction?.(async ({ pageId, feature: offered, opened }) => {
+      // Its card would say how to open it, and lie above it.
+      if (opened) markUsed('writing-tip');
       const context = getContext();
       if (pageId !== context.pageId) return;
       noteActivity();
