@@ -285,6 +285,17 @@ test('an editor of single paragraphs that runs several lines together gets them 
   await lease.release();
 });
 
+test('a passage of several lines is selected in an editor, and one that is not there is told as such', async () => {
+  await using tab = await tabs.open(
+    '<div contenteditable role="textbox" aria-label="Note"><p>Bring:<p>a <b>warm</b> hat<p>boots<p>Ada</div>',
+  );
+  const target = (await tab.look()).ref('Note');
+  const select = (text: string) => tab.session.call('browser_click', { target, select: true, text });
+  await select('a warm hat\nboots');
+  expect(await tab.page.evaluate('String(getSelection()).split(/\\n+/)')).toEqual(['a warm hat', 'boots']);
+  await expect(select('a cold hat\nboots')).rejects.toMatchObject({ browserAction: { onWords: true } });
+});
+
 test('a dialog waits for its answer, and nothing that the page prints is kept', async () => {
   await using tab = await tabs.open(
     `<button onclick="console.error('private'); document.title = prompt('Who?', 'Me')">Ask</button>`,

@@ -216,14 +216,14 @@ export async function findObstacle(
 
 function clickNotDispatched(
   stage: ToolCall['stage'],
-  { text, select }: ToolArguments,
+  { text }: ToolArguments,
   { cover, disabled }: { readonly cover?: string | null; readonly disabled?: boolean } = {},
 ): Error {
   const message = 'The browser target could not be clicked. No click was dispatched.';
   return notDispatched(message, stage, {
     ...(cover && { cover }),
     ...(disabled && { disabled }),
-    ...(text && !select && { onWords: true }),
+    ...(text && { onWords: true }),
   });
 }
 

@@ -112,9 +112,13 @@ export function selectText(element: Element, passage: string | null): void {
   const nodes: Text[] = [];
   while (walker.nextNode()) nodes.push(walker.currentNode as Text);
   const whole = nodes.map(({ data }) => data).join('');
-  const start = passage === null ? 0 : whole.indexOf(passage);
-  if (start < 0 || whole === '') throw new Error('The text is not there.');
-  const end = passage === null ? whole.length : start + passage.length;
+  const wanted = passage ?? whole;
+  // Between two lines no text holds the break that one sees there.
+  const lines = wanted.split('\n').map((line) => line.trim().split(/\s+/).map(RegExp.escape).join('\\s+'));
+  const found = whole.includes(wanted) ? wanted : new RegExp(lines.join('\\s*')).exec(whole)?.[0];
+  if (!found) throw new Error('The text is not there.');
+  const start = whole.indexOf(found);
+  const end = start + found.length;
 
   const range = document.createRange();
   let before = 0;
