@@ -48,7 +48,8 @@ export async function verifyCompletion(run: BrowserRun, step: Step): Promise<Tas
   if (isLeft && !run.recoveriesUsed.has('unsent_form')) {
     run.recoveriesUsed.add('unsent_form');
     step.diagnostic.status = 'unverified';
-    run.feedback = { kind: 'incomplete_completion', reason: UNSENT };
+    const reason = `${isLeft === SAVED_TEXT ? ONLY_SAVED : UNSENT} ${IF_WANTED}`;
+    run.feedback = { kind: 'incomplete_completion', reason };
     return null;
   }
   run.stage = 'review';
@@ -68,10 +69,14 @@ function leavesForm({ task: { lastChange }, observation }: BrowserRun): boolean 
   );
 }
 
-/** Whether it ends with a text in a field of its own, as chats and mailboxes have it, and nothing was pressed since. */
-function leavesText({ task: { lastChange }, observation: { document, fieldState } }: BrowserRun): boolean {
+/**
+ * Tells of a text that it ends with in a field of its own, as chats and mailboxes have it, when nothing was pressed since.
+ * Notes save it by themselves, and so do mailboxes as a draft.
+ */
+function leftText({ task: { lastChange }, observation, hold }: BrowserRun): string | false {
+  const { document, fieldState } = observation;
   if (!lastChange || lastChange === 'press' || lastChange.document !== document) return false;
-  return fieldState.some(
+  const left = fieldState.filter(
     (field) =>
       lastChange.targets.includes(field.target) &&
       holdsText(field) &&
@@ -79,12 +84,15 @@ function leavesText({ task: { lastChange }, observation: { document, fieldState 
       field.type !== 'search' &&
       field.value.trim() !== '',
   );
+  return (
+    left.length > 0 && (left.every(({ value }) => hold.barrier.hasSaved(value)) ? SAVED_TEXT : LEFT_TEXT)
+  );
 }
 
 /** Says for the person what was done last and not sent. */
 const leftUnsent = (run: BrowserRun, said: string) =>
   (leavesForm(run) && LEFT_FORM) ||
-  (leavesText(run) && LEFT_TEXT) ||
+  leftText(run) ||
   // The page shows such a press as if it were saved.
   (run.held !== null &&
     (!run.readOnly || holdsForm(run, run.held) || SAYS_SENT.test(said)) &&
@@ -98,10 +106,13 @@ const holdsForm = ({ observation }: BrowserRun, { seen, requests }: HeldInput) =
   observation.document === seen.document &&
   requests.some(({ method, headers }) => !headers && method !== MESSAGE);
 
-const UNSENT =
-  'What you have filled in or pressed last has not been sent. If goal asks for that, propose the press that sends it. If not, complete again, and do not say that it was sent.';
+const UNSENT = 'What you have filled in or pressed last has not been sent.';
+const ONLY_SAVED = 'The page has saved by itself what you have filled in last, but sent it to nobody.';
+const IF_WANTED =
+  'If goal asks for that, propose the press that sends it. If not, complete again, and do not say that it was sent.';
 const LEFT_FORM = 'The form has not been sent yet.';
 const LEFT_TEXT = 'The text stands on the page. I have not sent it.';
+const SAVED_TEXT = 'The page has saved the text by itself. I have not sent it to anybody.';
 
 const SAYS_SENT =
   /(?<!(?:n['’]t|(?<!\p{L})(?:not|never|nothing|nichts?))(?!\p{L})[^.!?\n]*)(?<!\p{L})(?:sent|submitted|registered|signed up|booked|ordered|reserved|(?:ab)?ge(?:schickt|sendet|bucht)|angemeldet|bestellt)(?!\p{L})/iu;
@@ -114,7 +125,7 @@ function withWhatIsLeft(run: BrowserRun, message: string): string {
   const left = leftUnsent(run, message);
   if (!left) return message;
   // Of an earlier form it may be true, and "It was ordered in May" may be what a page was read for.
-  const isFalse = isOneOf(left, [LEFT_FORM, LEFT_TEXT]) && !hasSent(run);
+  const isFalse = isOneOf(left, [LEFT_FORM, LEFT_TEXT, SAVED_TEXT]) && !hasSent(run);
   const told = isFalse
     ? message.replace(SENTENCE, (sentence) => (SAYS_SENT.test(sentence) ? '' : sentence)).trim()
     : message;

@@ -214,7 +214,11 @@ async function watchFor(
   if (run.hold.session.dialogOpen || tool === 'browser_navigate') return null;
   if (tool === 'browser_press_key')
     return ['Enter', 'Space', ' '].includes(args.key ?? '') ? 'press' : 'fill';
-  if (tool === 'browser_type') return args.text?.includes('\n') ? 'press' : 'fill';
+  if (tool === 'browser_type') {
+    // A chat's editor may send at a new line. A plain text area only holds it.
+    const field = run.observation.fieldState.find(({ target }) => target === args.target);
+    return args.text?.includes('\n') && field?.control !== 'textarea' ? 'press' : 'fill';
+  }
   // Dropped on a list or a bin it is sent or deleted there.
   if (tool === 'browser_drag') return 'press';
   if (tool !== 'browser_click') {
@@ -272,7 +276,9 @@ function noteChange(run: BrowserRun, step: Step, effect: BrowserEffect, watch: u
   const { task, observation: seen } = run;
   const { target = focusedReference(seen.snapshot) ?? '' } = step.args;
   const changes = effect === 'prepare' || effect === 'commit';
-  if (fillsIn(run, step) || (tool === 'browser_click' && watch === 'fill')) {
+  // Editors that save by themselves send what is typed, too.
+  if (step.requests) task.lastChange = 'press';
+  else if (fillsIn(run, step) || (tool === 'browser_click' && watch === 'fill')) {
     const targets = referencesOf(step.args);
     if (changes && tool !== 'browser_hover') task.lastChange = { document: seen.document, targets };
   } else if (/^browser_(?:click|drag)$/.test(tool) || (tool === 'browser_press_key' && watch !== 'fill')) {

@@ -372,6 +372,26 @@ test('a message that was only written is not told as sent', async () => {
   expect(task.steps[2]?.completionFeedback?.reason).toContain('has not been sent');
 });
 
+test.each([
+  ['a plain text', '<textarea aria-label="Note"></textarea>', false],
+  ['a rich text', '<div contenteditable role="textbox" aria-label="Note"></div>', true],
+])('%s that its page saves by itself is not told as lost', async (_, field, asks) => {
+  const { sent, answer } = openChat();
+  const html = `<p>List</p>${field}<script>let wait; oninput = ({ target }) => {
+    clearTimeout(wait); wait = setTimeout(() => fetch('${tabs.serve(answer)}', { method: 'PUT', body: target.value ?? target.innerText }), 300) }</script>`;
+  const write = type('Note', 'Tent\nHat');
+  const end: Move = async (...given) => {
+    await expect.poll(() => sent.length).toBeGreaterThan(0);
+    return done('List')(...given);
+  };
+  await using task = await openTask(html, asks ? [write, write, end] : [write, end]);
+  const first = await task.run();
+  expect(first.reason === 'permission_required').toBe(asks);
+  const { message } = asks ? await task.approve(first) : first;
+  const saved = 'Done.\n\nThe page has saved the text by itself. I have not sent it to anybody.';
+  expect(message).toBe(asks ? 'Done.' : saved);
+});
+
 test('a press outside any form sends nothing unasked, but a page goes on saving by itself', async () => {
   const sent: string[] = [];
   const to = tabs.serve((request, response) => {

@@ -70,6 +70,8 @@ export interface ReadingBarrier {
   followPresses(control: ElementHandle, onPress: (isSame: boolean) => void, isMoved?: boolean): Promise<void>;
   /** Waits for what a press has put off, as long as one could undo it. */
   awaitPutOff(signal: AbortSignal | null): Promise<void>;
+  /** Whether the page has saved that by itself, after the task had typed it. */
+  hasSaved(text: string): boolean;
   /** What was held since the last question. */
   takeHeld(): Promise<readonly HeldRequest[]>;
   /**
@@ -115,7 +117,9 @@ function createBarrier(page: Page): ReadingBarrier {
   let watch: Watch = 'reading';
   /** What the task has typed. */
   const typed = new Set<string>();
-  /** The same, and what it has found in the fields. */
+  /** What of that the page has sent since, each on one line. */
+  const saved = new Set<string>();
+  /** What the task has typed, and what it has found in the fields. */
   let texts: ReadonlySet<string> = typed;
   let isInstalled = false;
   let isTouched = false;
@@ -156,8 +160,9 @@ function createBarrier(page: Page): ReadingBarrier {
   const told = new Set<string>();
 
   const onRequest = (request: Request) => {
-    if (learns && !isInstalled && !READING_METHODS.includes(request.method()))
-      void learn(ownSavings, savingOf(request), request);
+    if (isInstalled || READING_METHODS.includes(request.method())) return;
+    noteSaved(request);
+    if (learns) void learn(ownSavings, savingOf(request), request);
   };
   page.on('request', onRequest);
 
@@ -194,11 +199,20 @@ function createBarrier(page: Page): ReadingBarrier {
       return hold(route);
     // What an embedded page of another site does in the background is no reason to stop a task that reads.
     if (watch === 'reading') return phase === 'open' ? route.fallback() : refuse(route);
-    return carries(request, texts) ? hold(route) : route.fallback();
+    return carries(request, texts) ? hold(route) : letPass(route);
   }
 
   function pass(route: Route): Promise<void> {
     if (isPaused) onPassed(route.request());
+    return letPass(route);
+  }
+
+  function noteSaved(request: Request): void {
+    for (const text of carried(request, typed)) saved.add(inOneLine(text));
+  }
+
+  function letPass(route: Route): Promise<void> {
+    noteSaved(route.request());
     return route.fallback();
   }
 
@@ -496,6 +510,7 @@ function createBarrier(page: Page): ReadingBarrier {
       // What it sends at the last moment is still on its way.
       await pause(500);
     },
+    hasSaved: (text) => saved.has(inOneLine(text)),
     async takeHeld() {
       const messages = (await askSockets({})).flatMap((url) =>
         url ? [{ method: MESSAGE, url, body: null, habit: '', headers: {} }] : [],
