@@ -31,6 +31,8 @@ export interface FieldReading {
   readonly writtenAt?: number;
   /** What it held before they first did. */
   readonly unwritten?: string;
+  /** The field in whose place the page has made this one, with what was written there. */
+  readonly writtenIn?: string;
 }
 
 /** Notes from now on when somebody writes in a field, or presses anything else. What a script does doesn't count. */
@@ -42,9 +44,16 @@ export function noteWriting(): void {
   const ENTERED = Symbol.for('orvan.enteredAt');
   const REPLAYED = Symbol.for('orvan.replayed');
   const DEEDS = Symbol.for('orvan.deeds');
+  const TARGET = Symbol.for('orvan.target');
+  const WRITTEN_IN = Symbol.for('orvan.writtenIn');
   const MOST_DEEDS = 200;
   const deeds: { at: number; isPress: boolean }[] = [];
   const scope: { [KEY]?: number; [PRESSED]?: number; [DEEDS]?: typeof deeds } = window as object;
+  /** What was last written in each field, by what the field is called. */
+  const writings = new Map<
+    string,
+    { field: WeakRef<Element>; text: string; writtenIn?: string; noted: object }
+  >();
   if (KEY in scope) return;
   scope[KEY] = 0;
   scope[DEEDS] = deeds;
@@ -53,6 +62,19 @@ export function noteWriting(): void {
     if (deeds.length > MOST_DEEDS) deeds.shift();
   };
   const textOf = (field: HTMLElement & { value?: string }) => field.value ?? field.innerText;
+  const answerOf = (field: HTMLElement & { checked?: boolean }) => `${field.checked} ${textOf(field)}`;
+  const nameOf = (field: HTMLElement & Partial<HTMLInputElement>) =>
+    [
+      [field.localName, field.type, field.name || field.id],
+      [field.ariaLabel ?? field.labels?.[0]?.textContent ?? field.placeholder],
+    ].join('\n');
+  // Forms in steps make their fields anew, with what was written in them.
+  const takeOver = (field: HTMLElement) => {
+    const last = KEY in field ? null : writings.get(nameOf(field));
+    if (last && !last.field.deref()?.isConnected && last.text === answerOf(field))
+      Object.assign(field, last.noted);
+  };
+  Object.assign(scope, { [Symbol.for('orvan.takeOver')]: takeOver });
   const noteUnwritten = (event: Event) => {
     const [field] = event.composedPath() as (HTMLElement & { [UNWRITTEN]?: string })[];
     if (event.isTrusted && field instanceof HTMLElement) field[UNWRITTEN] ??= textOf(field);
@@ -64,7 +86,12 @@ export function noteWriting(): void {
     scope[KEY] = Date.now();
     noteDeed(false);
     const noted = { [KEY]: scope[KEY], [EMPTIED]: textOf(field) === '' } as object;
-    Object.assign(field, noted);
+    Object.assign(field, noted, { [WRITTEN_IN]: undefined });
+    const { [TARGET]: own, [REPLAYED]: replayed } = field as { [TARGET]?: string; [REPLAYED]?: boolean };
+    const name = nameOf(field);
+    const writtenIn = own ?? writings.get(name)?.writtenIn;
+    const kept = { ...noted, [WRITTEN_IN]: writtenIn, [REPLAYED]: replayed };
+    writings.set(name, { field: new WeakRef(field), text: answerOf(field), writtenIn, noted: kept });
     if (!(field instanceof HTMLInputElement) || field.type !== 'radio' || !field.name) return;
     // Who chooses one decides about all of them.
     for (const other of (field.getRootNode() as ParentNode).querySelectorAll<HTMLInputElement>(
@@ -145,12 +172,14 @@ export function losesWriting(
   const REPLAYED = Symbol.for('orvan.replayed');
   const WRITTEN = Symbol.for('orvan.writtenAt');
   const TARGET = Symbol.for('orvan.target');
+  const WRITTEN_IN = Symbol.for('orvan.writtenIn');
   const field = element as HTMLInputElement & {
     [REPLAYED]?: boolean;
     [WRITTEN]?: number;
     [TARGET]?: string;
+    [WRITTEN_IN]?: string;
   };
-  const { [WRITTEN]: writtenAt = 0, [TARGET]: reference = '' } = field;
+  const { [WRITTEN]: writtenAt = 0, [TARGET]: target = '', [WRITTEN_IN]: reference = target } = field;
   const { selectedOptions } = element as Partial<HTMLSelectElement>;
   const isTyped = field.isContentEditable || /^(?:textarea|text|search|email|tel|url)$/.test(field.type);
   const isTicked = /^(?:checkbox|radio)$/.test(field.type) && String(field.checked);
@@ -221,6 +250,7 @@ export function readField(
   const selectedIn = (list: HTMLSelectElement) =>
     [...list.selectedOptions].map((option) => option.textContent);
   const noted = element as object as Record<symbol, unknown>;
+  Reflect.get(window, Symbol.for('orvan.takeOver'))?.(element);
   // Its reference changes with its name, so only the element itself can tell.
   const CALLED = Symbol.for('orvan.called');
   const isCovered = element.closest('[aria-hidden="true"], [inert]') !== null;
@@ -231,6 +261,7 @@ export function readField(
   const firstTarget = noted[FIRST];
   const writtenAt = noted[Symbol.for('orvan.writtenAt')];
   const unwritten = noted[Symbol.for('orvan.unwritten')];
+  const writtenIn = noted[Symbol.for('orvan.writtenIn')];
   const { activeElement } = element.getRootNode() as Document | ShadowRoot;
   const selection = activeElement === element && String(getSelection());
   const files = field.files && [...field.files].map(({ name }) => name).join(', ');
@@ -325,6 +356,7 @@ export function readField(
     selected: select && selectedIn(select),
     ...(selection && { selection }),
     ...(typeof unwritten === 'string' && { unwritten }),
+    ...(typeof writtenIn === 'string' && { writtenIn }),
     // Once a chat has taken the words from its field, nothing there is theirs.
     ...(typeof writtenAt === 'number' &&
       Boolean(value || noted[Symbol.for('orvan.emptied')]) && { writtenAt }),

@@ -144,19 +144,20 @@ export function markOwnWords(
   fields: FieldState,
   { began, asked, ownInputs, theirInputs, isAddition }: Omit<PageWork, 'words'>,
 ): FieldState {
-  return fields.map(({ writtenAt: lastWrittenAt = 0, unwritten, ...field }) => {
+  return fields.map(({ writtenAt: lastWrittenAt = 0, unwritten, writtenIn, ...field }) => {
     const { firstTarget = field.target, value } = field;
+    const place = writtenIn ?? firstTarget;
     const isTasks = ownInputs.some(
       ({ from, to, targets }) =>
         lastWrittenAt >= from &&
         lastWrittenAt <= to &&
         // A box is also ticked by its label.
-        (targets.length === 0 || targets.includes(firstTarget) || !holdsText(field)),
+        (targets.length === 0 || targets.includes(place) || !holdsText(field)),
     );
     const earlier: Partial<TheirInput> = theirInputs.get(firstTarget) ?? {};
     const { at = 0, before = unwritten } = earlier;
     const writtenAt = !isTasks ? lastWrittenAt : value ? at : 0;
-    const isCorrected = ownInputs.some(({ to, targets }) => to < writtenAt && targets.includes(firstTarget));
+    const isCorrected = ownInputs.some(({ to, targets }) => to < writtenAt && targets.includes(place));
     const beforeRequest = writtenAt <= asked;
     if (writtenAt <= began || (beforeRequest && !isAddition && !isCorrected)) {
       theirInputs.set(firstTarget, { at: writtenAt, before: value });

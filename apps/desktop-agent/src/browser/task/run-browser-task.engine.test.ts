@@ -500,6 +500,36 @@ test('what the person writes meanwhile stays, also when the task is tried again'
   expect(await message()).toBe('I want mugs. Four. Thanks');
 });
 
+test('what the person has corrected on an earlier step of a form is known as theirs when that is made anew', async () => {
+  const html = `<main></main><script>const given = { value: '' };
+    const first = () => { main.innerHTML = '<label>Mail <input></label><label>Town <input></label><button onclick="second()">Next</button>';
+      [mail, town] = main.querySelectorAll('input'); mail.value = given.mail ?? ''; town.value = given.town ?? '' };
+    const second = () => { given.mail = mail.value; given.town = town.value;
+      main.innerHTML = '<p>' + mail.value + '</p><button onclick="first()">Back</button>' };
+    var mail, town, main = document.querySelector('main'); first()</script>`;
+  const correct: Move = async () => {
+    const press = (name: string) => task.page.getByRole('button', { name }).click();
+    await press('Back');
+    await task.page.getByLabel('Mail').fill('wolf@example.test');
+    await press('Next');
+    return act('read', 'browser_snapshot', {});
+  };
+  await using task = await openTask(html, [
+    type('Mail', 'ada@example.test'),
+    type('Town', 'Lindau'),
+    click('prepare', 'Next'),
+    correct,
+    click('prepare', 'Back'),
+    done('Mail'),
+  ]);
+  await task.run({ requiresCommit: false });
+  const fields = task.steps[5]?.fieldState as readonly { value: string; changedByPerson?: boolean }[];
+  expect(fields.map(({ value, changedByPerson = false }) => [value, changedByPerson])).toEqual([
+    ['wolf@example.test', true],
+    ['Lindau', false],
+  ]);
+});
+
 test('what the person adds to a letter before the first look outlives keys, too, and the rest can change', async () => {
   const select =
     (text?: string): Move =>
