@@ -90,6 +90,8 @@ export interface ReplayRecoveryRequest {
   readonly witness: RecoveryWitness;
   /** Waits until the page has answered to an action. */
   comeToRest(): Promise<void>;
+  /** Whether the recorded steps can be taken up again. They know what was typed, which no AI is told. */
+  isWayFree(): Promise<boolean>;
 }
 
 /** Is told of each action of a recovery beforehand. What it returns is called once the action is done. */

@@ -92,6 +92,7 @@ export async function adaptRecordedWorkflowReplay(
         if (await isHeld()) return;
         trace.push(step);
         await noteDone?.();
+        if (await request.isWayFree()) return;
       }
     } finally {
       if (!held) await barrier.awaitPutOff(getRequestCancellationSignal());

@@ -1354,6 +1354,34 @@ test('a changed page is mended once, and the mended way is kept', async () => {
   expect(await replay()).toMatchObject({ answer: 'Replayed “Do it”.', adaptiveAttemptCount: 0 });
 });
 
+test.each<[string, string, string, boolean]>([
+  [
+    'something that lay over the page is gone',
+    '<button onclick="f.hidden = false">More</button><p id="cover" style="position: fixed; inset: 0"><button id="no" onclick="cover.remove()">Reject all</button></p>',
+    'Reject all',
+    false,
+  ],
+  [
+    'a button of another name was found',
+    '<button id="x" onclick="f.hidden = false">Extras</button>',
+    'Extras',
+    true,
+  ],
+])('once %s, the recorded steps go on: no AI knows what was typed', async (_what, markup, text, isSaved) => {
+  const { replay, ai, page, stored } = await openReplay(
+    `${markup}<input id="f" hidden><button ${SAYS_DONE}>Next</button>${OUT}`,
+    [click('More'), { action: 'fill', selectors: ['#f'], value: 'Ann' }, click('Next')],
+  );
+  const [first, next] = [text, 'Next'].map((name) => ({ op: 'click_text', text: name }));
+  ai.planSandboxedBrowserSteps.mockResolvedValue(planOf(first ?? {}, next ?? {}));
+  expect(await replay()).toMatchObject({ completed: true, adaptiveStepCount: 1, repairSaved: isSaved });
+  expect(await page.inputValue('#f')).toBe('Ann');
+  const { recording } = await stored();
+  expect(recording).toMatchObject({
+    steps: [{}, { label: isSaved ? 'Extras' : 'More' }, { value: 'Ann' }, {}],
+  });
+});
+
 test.each([
   ['a form', (to: string) => `<form method="post" action="${to}"><button>Pay</button></form>`],
   [

@@ -58,7 +58,14 @@ import {
   type VerificationTools,
   verifyRecordedWorkflowOutcome,
 } from './verify-outcome.ts';
-import { pagesOpenedBy, type Stage, type Walk, walkRecordedSteps } from './walk-steps.ts';
+import {
+  goOnWalking,
+  pagesOpenedBy,
+  type Stage,
+  type Walk,
+  walkRecordedSteps,
+  watchForWay,
+} from './walk-steps.ts';
 
 const MOST_RECOVERIES = 2;
 const LOST_FORMAT =
@@ -88,8 +95,8 @@ interface Outcome {
   verification: OutcomeVerification;
   adaptiveStepCount: number;
   adaptiveAttemptCount: number;
-  /** What the recoveries did; null when that can't be replayed. */
-  repairedSteps: RecordedStep[] | null;
+  /** The steps that led there, with what the recoveries did; null when those can't be replayed. */
+  mendedSteps: RecordedStep[] | null;
 }
 
 export async function replayRecordedWorkflowUnbilled(
@@ -108,7 +115,7 @@ export async function replayRecordedWorkflowUnbilled(
     const { url, title, answer, evidence, confidence, visibleText } = verification;
 
     // The work is done. What can't be noted of it must not make the user do it again.
-    const repairSaved = await saveRepair(tools, plan, walk, outcome).catch(() => false);
+    const repairSaved = await saveRepair(tools, plan, outcome).catch(() => false);
     await tools.library.recordWorkflowRun(workflow.id).catch(warn('count the run'));
     const failed = leftOutSteps(plan, walk, outcome).length > 0;
     return {
@@ -246,25 +253,36 @@ async function reachOutcome(
     const replayed = { ...plan, ...walk, leftOut, traffic: stage.traffic, ...details };
     return verifyRecordedWorkflowOutcome(tools, stage.page, replayed);
   };
-  // What is held back may be sent by that, too.
-  if (!approvalStep && !walk.failure && walk.entered.size > 0) {
+  const leave = async () => {
+    // What is held back may be sent by that, too.
+    if (approvalStep || walk.failure || walk.entered.size === 0) return;
     await settle(typing);
     await leaveLastField(walk.entered);
-  }
+  };
+  const needsApproval = ({ verified }: OutcomeVerification) =>
+    !verified && !walk.failure && approvalStep
+      ? approvalError(approvalStep, walk.stepIndex, plan.notDone[1])
+      : null;
+  await leave();
   const verification = await verify({});
   throwIfRequestCancelled();
-  if (!verification.verified && approvalStep && !walk.failure)
-    throw approvalError(approvalStep, walk.stepIndex, plan.notDone[1]);
+  const refused = needsApproval(verification);
+  if (refused) throw refused;
 
   const entered = plan.recording.steps.flatMap(({ value = [], values = [], options = [] }) =>
     [value, values, options].flat(),
   );
-  const outcome: Outcome = { verification, adaptiveStepCount: 0, adaptiveAttemptCount: 0, repairedSteps: [] };
+  const { steps } = plan.recording;
+  const outcome: Outcome = {
+    ...{ verification, adaptiveStepCount: 0, adaptiveAttemptCount: 0 },
+    mendedSteps: steps.slice(0, walk.stepIndex),
+  };
   let failure = walk.failure ?? verification.reason;
-  const mostRecoveries = walk.isForOthers ? 0 : MOST_RECOVERIES;
-  while (!outcome.verification.verified && outcome.adaptiveAttemptCount < mostRecoveries) {
+  const mayMend = () => !walk.isForOthers && outcome.adaptiveAttemptCount < MOST_RECOVERIES;
+  while (!outcome.verification.verified && mayMend()) {
     const attempt = ++outcome.adaptiveAttemptCount;
     const witness = createReplayRepairCapture();
+    const findWay = walk.failure ? await watchForWay(stage, walk) : async () => null;
     const pagesBefore = stage.context.pages();
     const request = {
       goal: facts.requestedOutcome,
@@ -274,6 +292,7 @@ async function reachOutcome(
       entered,
       witness,
       comeToRest: () => comeToRest(stage.traffic, tools.patience, typing),
+      isWayFree: async () => (await findWay()) !== null,
     };
     const recovery = await keepingPlace(stage.page, () =>
       tools.adaptRecordedWorkflowReplay(stage.runtime, stage.page, request),
@@ -284,12 +303,27 @@ async function reachOutcome(
       failure = walk.failure ?? `Browser recovery could not verify the remaining steps. ${failure}`;
       break;
     }
-    const steps = witness.steps();
-    outcome.repairedSteps = steps && outcome.repairedSteps && [...outcome.repairedSteps, ...steps];
+    const mended = witness.steps();
+    outcome.mendedSteps = mended && outcome.mendedSteps && [...outcome.mendedSteps, ...mended];
     outcome.adaptiveStepCount += recovery.trace.length;
     const opened = stage.pageAmong(await pagesOpenedBy([stage.page], stage.context, pagesBefore));
     if (opened) await stage.moveTo(opened);
-    outcome.verification = await verify({ failure, adaptiveStepCount: outcome.adaptiveStepCount });
+    const place = await findWay();
+    const isResumed = place !== null;
+    if (isResumed) {
+      // Only the recording knows what was typed from there on.
+      const wasInWay = place === walk.stepIndex;
+      Object.assign(walk, { stepIndex: place, failure: undefined });
+      await goOnWalking(stage, walk);
+      throwIfRequestCancelled();
+      await leave();
+      const done = steps.slice(place, walk.stepIndex);
+      outcome.mendedSteps = wasInWay ? null : outcome.mendedSteps && [...outcome.mendedSteps, ...done];
+    }
+    const { adaptiveStepCount } = outcome;
+    outcome.verification = await verify({ adaptiveStepCount, ...(!isResumed && { failure }) });
+    const held = isResumed && needsApproval(outcome.verification);
+    if (held) throw held;
     throwIfRequestCancelled();
     failure = outcome.verification.reason;
   }
@@ -305,11 +339,10 @@ function leftOutSteps({ recording }: Plan, walk: Walk, { adaptiveStepCount = 0 }
 }
 
 /** Stores the mended way in place of the recording, when the AI finds every step of it safe. */
-async function saveRepair(tools: ReplayTools, plan: Plan, walk: Walk, outcome: Outcome): Promise<boolean> {
+async function saveRepair(tools: ReplayTools, plan: Plan, outcome: Outcome): Promise<boolean> {
   const { workflow, recording, approvalStep, facts } = plan;
-  const { repairedSteps, verification } = outcome;
-  if (approvalStep || !repairedSteps?.length) return false;
-  const steps = [...recording.steps.slice(0, walk.stepIndex), ...repairedSteps];
+  const { mendedSteps: steps, adaptiveAttemptCount, verification } = outcome;
+  if (approvalStep || !steps || adaptiveAttemptCount === 0) return false;
   const repaired = sanitizeRecording({ ...recording, steps, endUrl: verification.url });
   if (repaired.steps.length !== steps.length) return false;
 

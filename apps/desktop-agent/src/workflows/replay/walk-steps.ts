@@ -89,10 +89,12 @@ export interface Walk {
   readonly texts: Texts;
   /** All that were recorded. */
   readonly steps: readonly RecordedStep[];
+  /** The tabs by their place in the recording. */
+  readonly tabs: Map<number, Page>;
 }
 
-export async function walkRecordedSteps(stage: Stage, steps: readonly RecordedStep[]): Promise<Walk> {
-  const walk: Walk = {
+export function walkRecordedSteps(stage: Stage, steps: readonly RecordedStep[]): Promise<Walk> {
+  return goOnWalking(stage, {
     executedStepCount: 0,
     skippedStepCount: 0,
     stepIndex: 0,
@@ -100,11 +102,15 @@ export async function walkRecordedSteps(stage: Stage, steps: readonly RecordedSt
     entered: new Map(),
     texts: new Map(),
     steps,
-  };
+    tabs: new Map([[0, stage.page]]),
+  });
+}
+
+/** Does the steps from where the walk stands. */
+export async function goOnWalking(stage: Stage, walk: Walk): Promise<Walk> {
+  const { steps, tabs } = walk;
   let observedThrough = -1;
   let actedAt = '';
-  /** The tabs by their place in the recording. */
-  const tabs = new Map([[0, stage.page]]);
   const pagesBefore = stage.context.pages();
 
   async function perform(step: RecordedStep, index: number): Promise<boolean> {
@@ -137,7 +143,7 @@ export async function walkRecordedSteps(stage: Stage, steps: readonly RecordedSt
     return observeNavigation(stage, { actedAt, ...walk }, run.at(-1) ?? step, rest[run.length]);
   }
 
-  for (const step of steps) {
+  for (const step of steps.slice(walk.stepIndex)) {
     throwIfRequestCancelled();
     void stage.show();
     const mayBeLetIn = walk.stepIndex === 0 && step.url;
@@ -161,6 +167,33 @@ export async function walkRecordedSteps(stage: Stage, steps: readonly RecordedSt
   }
   await stage.show();
   return (await isSignInPage(stage.page)) ? { ...walk, needsLogin: true } : walk;
+}
+
+/**
+ * Tells where the recorded steps can be taken up again, once something was done on a page on which they had stopped: at
+ * the one that failed where that only was in the way, else at the next one, where only that led to it.
+ */
+export async function watchForWay({ page }: Stage, { steps, stepIndex }: Walk) {
+  const isUsable = async (step: RecordedStep) => {
+    const found = await recordedElementLocator(page, step);
+    return found?.hover({ trial: true, timeout: 1000 }).then(
+      () => true,
+      () => false,
+    );
+  };
+  const next = steps.findIndex(({ action }, place) => place > stepIndex && action !== 'goto');
+  const missing: number[] = [];
+  for (const place of steps[stepIndex]?.action === 'goto' ? [] : [stepIndex, next]) {
+    const step = steps[place];
+    if (step && !(await isUsable(step))) missing.push(place);
+  }
+  return async (): Promise<number | null> => {
+    for (const place of missing) {
+      const step = steps[place];
+      if (step && (await isUsable(step))) return place;
+    }
+    return null;
+  };
 }
 
 /**
