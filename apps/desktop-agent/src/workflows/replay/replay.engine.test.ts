@@ -733,6 +733,18 @@ test('on a page that was open before it begins anew, and not at all once the per
   expect([loads, await page.inputValue('#a')]).toEqual([3, '56']);
 });
 
+test('whoever stays on a page with something unsent is told that nothing was done, and no AI goes on there', async () => {
+  const markup = `<input id="a"><p>Done</p><script>addEventListener('beforeunload', (event) => event.preventDefault())</script>`;
+  const { replay, page, view, ai } = await openReplay(markup, [
+    { action: 'fill', selectors: ['#a'], value: '5' },
+  ]);
+  await page.locator('#a').press('7');
+  view.answerLeave(() => 'stay');
+  await expect(replay({ startsAnew: true })).rejects.toThrow('You stayed on the page');
+  expect(await page.inputValue('#a')).toBe('7');
+  expect(ai.planSandboxedBrowserSteps).not.toHaveBeenCalled();
+});
+
 test('a tab that is just going to the first page by itself gets there', async () => {
   let loads = 0;
   const first: string = tabs.serve((_request, response) => {

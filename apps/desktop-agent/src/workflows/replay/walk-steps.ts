@@ -4,7 +4,7 @@ import type { Locator, Page } from 'playwright-core';
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { isFinalRecordedAction } from '#shared/catalog/recorded-control.ts';
 import { isOneOf } from '#shared/checks.ts';
-import { errorCode, errorMessage } from '#shared/coded-error.ts';
+import { codedError, errorCode, errorMessage } from '#shared/coded-error.ts';
 import { parseWebUrl, plainHostname } from '#shared/web/web-url.ts';
 import type { RecordedStep } from '#shared/workflows/recording.ts';
 import { isSwitchedOn } from '#shared/workflows/switched-on.in-page.ts';
@@ -51,6 +51,7 @@ const CLEARS_WAY = new RegExp(
   'i',
 );
 const NAVIGATION_MISSING = 'recorded navigation did not occur';
+const PAGE_KEPT = 'WORKFLOW_PAGE_KEPT';
 /** What only holds controls. Anything else may be one that a site has drawn itself. */
 const HOLDERS = /^(form|fieldset|main|section|header|footer|nav|aside|ul|ol|dl|table|tbody)$/;
 
@@ -154,7 +155,7 @@ export async function goOnWalking(stage: Stage, walk: Walk): Promise<Walk> {
     } catch (error) {
       throwIfRequestCancelled();
       // No other way to the goal may write over it either.
-      if (errorCode(error) === TEXT_CHANGED) throw error;
+      if (isOneOf(errorCode(error), [TEXT_CHANGED, PAGE_KEPT])) throw error;
       const isDown = step.action === 'goto' && /net::ERR_(?!ABORTED)/.test(errorMessage(error));
       if (isDown || hasFailedToLoad(stage.page)) throw unreachableError(step);
       const isMissing = errorMessage(error) === TARGET_NOT_FOUND;
@@ -237,10 +238,12 @@ const isPastSignIn = (page: Page, recorded?: string) =>
  * Goes to a recorded address. This and the two that follow tell whether the step was done, and not skipped.
  */
 async function navigate(
-  { page, workflowHost, patience }: Stage,
+  { page, workflowHost, patience, traffic }: Stage,
   { url = '' }: RecordedStep,
   anew = false,
 ): Promise<boolean> {
+  const loadedAt = () => page.evaluate(() => performance.timeOrigin).catch(() => null);
+  const before = anew ? await loadedAt() : null;
   const current = parseWebUrl(page.url());
   const isAtSite = current !== null && plainHostname(current) === workflowHost;
   const isThere = recordedUrlStateMatches(page.url(), url) || (isAtSite && isPastSignIn(page, url));
@@ -251,6 +254,8 @@ async function navigate(
     // A tab that has just been opened may still be on its own way there.
     const isReplaced = /interrupted by another navigation|ERR_ABORTED/.test(errorMessage(error));
     const getsThere = () => poll(patience.slowSite, 100, () => recordedUrlStateMatches(page.url(), url));
+    if (anew && isReplaced && !traffic.isLoading && before !== null && before === (await loadedAt()))
+      throw pageKeptError();
     if (anew || !isReplaced || !(await getsThere())) throw error;
     await page.waitForLoadState('domcontentloaded', options);
   });
@@ -482,6 +487,14 @@ function unreachableError({ url = '' }: RecordedStep): Error {
     `${site} can’t be reached, so the automation stopped there. Check your connection, or whether the site works, and run it again.`,
   );
 }
+
+/** The error when the person stays on a page that asks before it is left. */
+const pageKeptError = () =>
+  codedError(
+    PAGE_KEPT,
+    'You stayed on the page that was open, so the automation did not begin. Run it again once nothing on that page is needed any more.',
+    { retryable: true },
+  );
 
 function recordedReplayFailureMessage(step: RecordedStep, index: number, error: unknown): string {
   const text = errorMessage(error).toLowerCase();
