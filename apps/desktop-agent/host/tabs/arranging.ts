@@ -91,7 +91,11 @@ export function createTabArranging(parts: {
     setPageSpace(pageId, spaceId) {
       const tab = recordOf(pageId);
       if (!tab || tab.incognito || ('userVisible' in tab && !tab.userVisible)) return false;
-      tab.spaceId = spaceIdFrom(spaceId);
+      if (tab.spaceId !== spaceIdFrom(spaceId)) {
+        tab.spaceId = spaceIdFrom(spaceId);
+        // It stands last in the strip there, also after the next start.
+        store.moveToEnd([pageId]);
+      }
       tab.launchContextSpaceId = tab.spaceId;
       store.noteShown(pageId);
       saveAndPublish();

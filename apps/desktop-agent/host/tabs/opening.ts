@@ -189,10 +189,16 @@ export function createTabOpening(parts: {
   }
 
   function takeOwnership(tab: Tab, options: OpenPageOptions): void {
+    const wasListed = tab.userVisible;
     tab.userVisible = true;
     if (options.taskOwnerId !== undefined) arranging.assignBrowserViewTaskOwner(tab.id, options.taskOwnerId);
     if (tab.incognito) return;
-    if (options.spaceId !== undefined) tab.spaceId = spaceIdFrom(options.spaceId);
+    if (options.spaceId !== undefined) {
+      const spaceId = spaceIdFrom(options.spaceId);
+      // Brought there from another Space, it stands last in the strip, also after the next start.
+      if (wasListed && tab.spaceId !== spaceId) store.moveToEnd([tab.id]);
+      tab.spaceId = spaceId;
+    }
     if (options.launchContextSpaceId !== undefined)
       tab.launchContextSpaceId = spaceIdFrom(options.launchContextSpaceId);
     tab.backgroundRetention = backgroundRetentionFrom(options.backgroundRetention) ?? tab.backgroundRetention;

@@ -615,6 +615,10 @@ describe('arranging', () => {
       { taskOwnerId: null },
     ]);
     expect(await host.setPageSpace(b, 'travel')).toMatchObject({ ok: true, page: { spaceId: 'travel' } });
+    expect(await listed()).toMatchObject([{ id: a }, { id: b }]);
+    await host.open({ id: a, url: at('/step-1'), spaceId: 'travel', activate: false });
+    expect(await listed()).toMatchObject([{ id: b }, { id: a }]);
+    expect(await host.setPageSpace(a, '')).toMatchObject({ ok: true });
     expect(await host.setActiveSpace(' travel ')).toMatchObject({ activeSpaceId: 'travel', pageId: b });
     expect(await host.setActiveSpace('')).toMatchObject({ activeSpaceId: null, pageId: a });
   });
