@@ -92,6 +92,18 @@ const isReadOff = (word: string, before: string, after: string) =>
   !/^["'”“]? (?:for|für|to) /.test(after) &&
   !ENTERED.test(before + after);
 
+/** "Your table is booked for Friday. The code is B-6582": who booked it shows it there, and it opens nothing. */
+const BEHIND_BOOKING = new RegExp(
+  [
+    String.raw`(?=.*(?<!\p{L})(?:tables?|seats?|tickets?|appointment|flight|train|class|order|haircut|tisch|pl(?:a|ä)tze?|karten?|termin|flug|zug|kurs|bestellung)(?!\p{L}))`,
+    String.raw`(?=.*(?<!\p{L})(?:booked|reserved|ordered|placed|confirmed|gebucht|reserviert|bestellt|bestätigt)(?!\p{L}))`,
+    String.raw`.*(?<!\p{L})code(?::| is| ist| lautet)? ["'“„*]*$`,
+  ].join(''),
+  'isu',
+);
+const isBookingCode = (before: string) =>
+  BEHIND_BOOKING.test(before) && !BEHIND_NAME.test(before) && !AT_LOCK.test(before) && !ENTERED.test(before);
+
 /** "ERR_4012", "AADSTS50126", "0x80070057", "500" */
 const ERROR_NUMBER = /^(?:(?:[A-Z]+[_-])*[A-Z]+[_-]?\d{2,}|0x[\da-f]+|\d{3,5})$/i;
 const IN_CAPITALS = /^[^\p{Ll}]+$|^0x/u;
@@ -133,7 +145,7 @@ export function maskCandidates(
     if (!isNumber && !looksSecret(word) && !IS_SPELLED.test(word)) return found;
     if (isNumber && (isAmount(before, after) || DATE.test(word))) return found;
     if (POSTAL_IN_INDIA.test(before) || ISSUE.test(word) || isReadOff(word, before, after)) return found;
-    if (isError(word, before)) return found;
+    if (isError(word, before) || isBookingCode(before)) return found;
     const between = text.slice(last, start);
     if (!isSecret({ word, before, after, between, isNumber }, start)) return found;
     last = start + word.length;
