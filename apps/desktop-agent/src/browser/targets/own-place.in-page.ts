@@ -20,6 +20,7 @@ interface Place {
 interface Stroke {
   readonly key: string;
   readonly shiftKey: boolean;
+  readonly ctrlKey: boolean;
 }
 
 /**
@@ -52,6 +53,12 @@ export function keepPlace(isTasks: typeof isByAutomation): void {
       ArrowDown: ['forward', 'line'],
       Home: ['backward', 'lineboundary'],
       End: ['forward', 'lineboundary'],
+    };
+    /** How far they go with Control. */
+    const FURTHER: Readonly<Record<string, string>> = {
+      character: 'word',
+      line: 'paragraph',
+      lineboundary: 'documentboundary',
     };
     const carets = new WeakMap<Element, Range>();
     const held: (Stroke & { readonly field: HTMLElement })[] = [];
@@ -129,8 +136,9 @@ export function keepPlace(isTasks: typeof isByAutomation): void {
         return;
       }
       if (isTasksTurn && persons && persons !== tasks) {
-        const isWritten = isTyped || (!isShortcut && (key === 'Delete' || key in MOVES));
-        if (isWritten) held.push({ key, shiftKey, field: persons });
+        const isEdit = key === 'Backspace' || key === 'Delete' || key in MOVES;
+        const isWritten = isTyped || (isEdit && !altKey && !metaKey);
+        if (isWritten) held.push({ key, shiftKey, ctrlKey, field: persons });
         if (!isWritten && !(isShortcut ? /^[avxyz]$/i.test(key) : key === 'Tab')) return;
         event.preventDefault();
         event.stopImmediatePropagation();
@@ -193,14 +201,23 @@ export function keepPlace(isTasks: typeof isByAutomation): void {
       return field.dispatchEvent(new KeyboardEvent('keydown', { ...how, ...enter }));
     }
 
+    /** Whether some of its text is selected. */
+    const isMarked = (field: HTMLElement) =>
+      'selectionStart' in field
+        ? field.selectionStart !== (field as HTMLInputElement).selectionEnd
+        : field.ownerDocument.getSelection()?.isCollapsed === false;
+
     /** Does in the field what a key does there. */
     function write(stroke: Stroke, field: HTMLElement): void {
-      const { key, shiftKey } = stroke;
-      const move = MOVES[key];
-      if (move) {
-        field.ownerDocument.getSelection()?.modify(shiftKey ? 'extend' : 'move', ...move);
+      const { key, shiftKey, ctrlKey } = stroke;
+      const selection = field.ownerDocument.getSelection();
+      const [direction, distance = ''] = MOVES[key] ?? [];
+      if (direction) {
+        selection?.modify(shiftKey ? 'extend' : 'move', direction, ctrlKey ? FURTHER[distance] : distance);
         return;
       }
+      if (ctrlKey && (key === 'Backspace' || key === 'Delete') && !isMarked(field))
+        selection?.modify('extend', key === 'Delete' ? 'forward' : 'backward', 'word');
       const line = shiftKey ? 'insertLineBreak' : 'insertParagraph';
       const [inputType, command] =
         key === 'Enter'

@@ -814,14 +814,17 @@ test.each([
     await name.evaluate(takeKeys);
     await name.focus();
     await tab.page.keyboard.type('A');
-    for (const key of ['a', 'c', 'ArrowLeft', 'b', 'End', 'd', 'Home', 'Delete', 'A']) {
-      await tab.view.press({ key });
+    const byLetter = ['a', 'c', 'ArrowLeft', 'b', 'End', 'd', 'Home', 'Delete', 'A'];
+    const byWord = ['C-End', ' ', 'g', 'o', 'C-Backspace', 'e', 'C-Home', 'x', 'C-ArrowRight', 'y'];
+    for (const pressed of [...byLetter, ...byWord]) {
+      await tab.view.press({ key: pressed.replace('C-', ''), control: pressed.startsWith('C-') });
       await sleep(30);
     }
     await tab.page.keyboard.type('da');
   });
   const text = () => letter.evaluate((one) => ('value' in one ? one.value : one.textContent));
-  await expect.poll(text).toBe('Abcd');
+  // An editor keeps a blank at the end of its text as another kind of blank.
+  await expect.poll(async () => String(await text()).replace('\u00a0', ' ')).toBe('xAbcdy e');
   expect(await name.inputValue()).toBe('Ada');
 });
 
