@@ -10,7 +10,7 @@ export interface PageStores {
   readonly task: TaskSessionState;
   readonly browser: BrowserPageSessionState;
   readonly workspace: WorkspaceState;
-  readonly tabs: TaskTabCollection;
+  readonly taskTabs: TaskTabCollection;
   readonly scopes: ExecutionScopes;
   readonly privacy: TaskPrivacy;
   readonly view: TaskViewHandles;

@@ -45,7 +45,7 @@ function openSession({ entry, execution }: { entry?: object; execution?: object 
   vi.stubGlobal('reportError', (failure: unknown) => expect.unreachable(String(failure)));
   const same = <Value>(value: Value) => value;
   const session = createAskSession({
-    stores: { browser, tabs, scopes: engine.taskExecutionScopes, task: engine.taskSessionState },
+    stores: { browser, taskTabs: tabs, scopes: engine.taskExecutionScopes, task: engine.taskSessionState },
     assistant: { presentPageChat() {}, browserConversationOwner: () => ({ kind: 'page' }) },
     conversation: {
       redactSensitiveMessage: (text: string) => text.replace('hunter2', '…'),

@@ -96,6 +96,7 @@ export interface ExecutionPageCallbacks<State, Promoted> {
 export interface TaskTabCollection {
   subscribeSnapshots(listener: (taskId: string) => void): () => void;
   notifySnapshot(taskId: string): void;
+  /** The task's address, which is also the id of its tab. */
   url(taskId: string): string;
   documentUrl(taskId: string): string;
   addressValue(taskId: string): string;

@@ -21,7 +21,7 @@ import type {
 import type { TaskResult, TaskTurnOptions } from './task-turn.ts';
 
 export interface TaskPhaseSources {
-  readonly tabs: Pick<TaskTabCollection, 'get'>;
+  readonly taskTabs: Pick<TaskTabCollection, 'get'>;
   readonly executionScopes: Pick<ExecutionScopes, 'current'>;
   readonly workspaceTurns: TaskSessionResources['workspaceTurns'];
 }
@@ -85,7 +85,7 @@ export interface PlanPresentation {
 
 export interface TaskPhaseBinding {
   readonly session: TaskSessionState;
-  readonly tabs: TaskTabCollection;
+  readonly taskTabs: TaskTabCollection;
   readonly workspace: WorkspaceState;
   readonly input?: Pick<TaskInputFeature, 'describe' | 'subscribe'>;
   readonly app: Element | null;

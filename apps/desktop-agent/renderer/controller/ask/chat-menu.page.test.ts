@@ -26,7 +26,7 @@ test.for([
     stores: {
       browser: idle({ snapshot: () => ({ activeBrowserViewId: 'page' }) }),
       task: idle({ snapshot: () => task }),
-      tabs: idle({}),
+      taskTabs: idle({}),
       workspace: idle({}),
       privacy: idle({}),
     },

@@ -11,7 +11,7 @@ export type ChatMenu = ReturnType<typeof createChatMenu>;
 
 export function createChatMenu(page: PageParts) {
   const { askSession: session, lifetime } = page;
-  const { browser, task, tabs, workspace, privacy } = page.stores;
+  const { browser, task, taskTabs, workspace, privacy } = page.stores;
   const startWebsiteThread = createWebsiteThread(page);
   const isOfTask = () => page.browser.taskOwnsBrowserDocument();
   const url = () => browser.snapshot().currentBrowserUrl;
@@ -62,7 +62,7 @@ export function createChatMenu(page: PageParts) {
   }
 
   for (const store of [browser, task, workspace]) lifetime.add(store.subscribe(render));
-  lifetime.add(tabs.subscribeSnapshots(render));
+  lifetime.add(taskTabs.subscribeSnapshots(render));
   lifetime.add(
     window.OrvanRenderer.surfaceState('browserAssistantPanel').on(
       'browser-assistant-start-recording',
@@ -75,7 +75,7 @@ export function createChatMenu(page: PageParts) {
 
 /** Gives what begins a new task about the page that a task shows, and hands the page over to it. */
 function createWebsiteThread(page: PageParts): () => Promise<boolean> {
-  const { browser, task, tabs } = page.stores;
+  const { browser, task, taskTabs } = page.stores;
   const host = window.orvanBrowser;
   let isStarting = false;
 
@@ -102,18 +102,18 @@ function createWebsiteThread(page: PageParts): () => Promise<boolean> {
     });
     if (!result || !isCurrent()) return undefined;
 
-    tabs.bindBrowserContext(taskId, viewId, url);
+    taskTabs.bindBrowserContext(taskId, viewId, url);
     if (!(await host?.setPageTaskOwner?.(viewId, taskId))?.ok)
       return 'New chat could not take over this page. Try again.';
     owner.taskId = taskId;
     if (!isCurrent()) return undefined;
     const shown = await page.browserSurface.presentNative(viewId, {
-      tabId: tabs.url(taskId),
+      tabId: taskTabs.url(taskId),
       documentKind: 'task',
       focus: false,
     });
     if (!shown) throw new Error('The page was not presented.');
-    tabs.endNativeOwnershipTransfer(viewId, taskId);
+    taskTabs.endNativeOwnershipTransfer(viewId, taskId);
     await page.browser.refreshOpenBrowserPages();
     const isSaved = isCurrent() && (await page.history.saveCurrentTaskHistory(result)) !== null;
     if (!isCurrent()) return undefined;
@@ -132,14 +132,15 @@ function createWebsiteThread(page: PageParts): () => Promise<boolean> {
   return async () => {
     const viewId = browser.snapshot().activeBrowserViewId;
     const url = page.askSession.readablePageUrl();
-    if (isStarting || !viewId || !isWebUrl(url) || tabs.nativeOwnershipTransferPending(viewId)) return false;
+    if (isStarting || !viewId || !isWebUrl(url) || taskTabs.nativeOwnershipTransferPending(viewId))
+      return false;
     // The task that was shown last works on in its own tab.
     const shownTask = page.browser.taskOwnsBrowserDocument() ? task.snapshot().currentTaskId : null;
-    if (hasPendingTurn(page, tabs.ownerOfNative(viewId) || shownTask)) return false;
+    if (hasPendingTurn(page, taskTabs.ownerOfNative(viewId) || shownTask)) return false;
 
     isStarting = true;
     const owner: { taskId?: string } = {};
-    tabs.beginNativeOwnershipTransfer(viewId);
+    taskTabs.beginNativeOwnershipTransfer(viewId);
     // Whoever types on at once writes to the new chat, not to the button.
     document.getElementById('command')?.focus({ preventScroll: true });
     const trouble = await takeOver(viewId, url, owner).catch(() =>
@@ -148,7 +149,8 @@ function createWebsiteThread(page: PageParts): () => Promise<boolean> {
         : 'New chat could not start. Try again.',
     );
     if (trouble && browser.snapshot().activeBrowserViewId === viewId) feature('toast').show(trouble);
-    if (tabs.nativeOwnershipTransferPending(viewId)) tabs.endNativeOwnershipTransfer(viewId, owner.taskId);
+    if (taskTabs.nativeOwnershipTransferPending(viewId))
+      taskTabs.endNativeOwnershipTransfer(viewId, owner.taskId);
     isStarting = false;
     // The host still knows the page as the former task's.
     if (!owner.taskId) await page.browser.refreshOpenBrowserPages();

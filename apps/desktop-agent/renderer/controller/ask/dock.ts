@@ -28,7 +28,7 @@ export type AskDock = ReturnType<typeof createAskDock>;
 
 export function createAskDock(page: PageParts) {
   const { askSession: session, lifetime } = page;
-  const { tabs, browser, view } = page.stores;
+  const { taskTabs, browser, view } = page.stores;
   const { surfaceState } = window.OrvanRenderer;
   const shell = surfaceState('assistantShell');
   const currentTask = () => session.thread().task;
@@ -181,9 +181,9 @@ export function createAskDock(page: PageParts) {
     const pageId = task.activePageContext ? browser.snapshot().activeBrowserViewId : null;
     // A private task is in no history, and a saved one has lost what its review needs: its tab holds it as it is.
     const entry = { id, revision, lastTurnId, browserContext, command, title, startedAt, privateSession };
-    tabs.open(id, title, { privateSession, spaceId: page.stores.workspace.snapshot().activeSpaceId });
-    tabs.setSnapshot(id, { ...entry, messages: [...messages], result: result as never });
-    if (pageId) tabs.bindBrowserContext(id, pageId, session.readablePageUrl());
+    taskTabs.open(id, title, { privateSession, spaceId: page.stores.workspace.snapshot().activeSpaceId });
+    taskTabs.setSnapshot(id, { ...entry, messages: [...messages], result: result as never });
+    if (pageId) taskTabs.bindBrowserContext(id, pageId, session.readablePageUrl());
     const beside = { preserveBrowser: pageId !== null, compactBrowser: pageId !== null };
     const isShown = await page.history.restoreTaskHistory(id, {
       ...beside,

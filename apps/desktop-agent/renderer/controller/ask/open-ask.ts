@@ -38,7 +38,7 @@ export async function showOwningTask(
   { stores, assistant }: PageParts,
   viewId: string,
 ): Promise<boolean | undefined> {
-  const taskId = stores.tabs.ownerOfNative(viewId);
+  const taskId = stores.taskTabs.ownerOfNative(viewId);
   if (!taskId) return undefined;
   await assistant.restoreWorkspaceTaskForBrowserView(viewId);
   return assistant.taskConversationIsProjected(taskId, viewId);

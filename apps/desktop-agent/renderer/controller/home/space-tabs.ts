@@ -6,18 +6,20 @@ import type { PageParts } from '../page-parts.ts';
 
 /** This window's tabs by Space: the host's pages, and the tasks that have none. Private ones belong to no Space. */
 export function createSpaceTabs(page: PageParts) {
-  const { browser, tabs, workspace } = page.stores;
+  const { browser, taskTabs, workspace } = page.stores;
 
   function all() {
     const pages = browser.snapshot().openBrowserPageState;
-    const tasks = tabs.pages().filter(({ detached, nativeId }) => !detached && !browser.listedPage(nativeId));
+    const tasks = taskTabs
+      .pages()
+      .filter(({ detached, nativeId }) => !detached && !browser.listedPage(nativeId));
     return [...pages.map((listed) => ({ ...listed, spaceId: spaceOfPage(listed) })), ...tasks].filter(
       ({ incognito }) => !incognito,
     );
   }
 
   async function move(tabId: string, spaceId: string | null): Promise<boolean> {
-    const task = tabs.pages().find(({ id }) => id === tabId);
+    const task = taskTabs.pages().find(({ id }) => id === tabId);
     if (task) task.spaceId = spaceId;
     const answer = task
       ? { ok: true }
@@ -37,10 +39,10 @@ export function createSpaceTabs(page: PageParts) {
   /** The tab to show on coming into a Space: a preferred one that is still there, else its first. An app's comes last. */
   function firstIn(spaceId: string | null, preferredIds: readonly (string | null)[]): string | undefined {
     const isApp = (id: string) => browser.listedPage(id)?.savedAppLaunch === true;
-    const tasks = tabs.pages().filter(({ detached, incognito }) => !detached && !incognito);
+    const tasks = taskTabs.pages().filter(({ detached, incognito }) => !detached && !incognito);
     const ids = [...all(), ...tasks]
       .filter((tab) => tab.spaceId === spaceId && !tab.minimized)
-      .map(({ id }) => tabs.pages().find(({ nativeId }) => nativeId === id)?.id ?? id);
+      .map(({ id }) => taskTabs.pages().find(({ nativeId }) => nativeId === id)?.id ?? id);
     const preferred = preferredIds.find((id) => id === HOME_TAB_ID || (id && ids.includes(id)));
     return preferred || (ids.find((id) => !isApp(id)) ?? ids[0]);
   }

@@ -25,7 +25,7 @@ test.each([
     });
     const opened: string[] = [];
     const page = {
-      stores: { workspace: { update() {} }, tabs: { get() {} } },
+      stores: { workspace: { update() {} }, taskTabs: { get() {} } },
       documents: { onRoute() {} },
       document: { isInternal: true },
       browser: { openTaskDocument: async (taskId: string) => opened.push(taskId) },
@@ -42,7 +42,7 @@ test('over the list of to-dos the address box no longer shows the tab that was l
   onTestFinished(() => void vi.unstubAllGlobals());
   let address = 'https://library.example/';
   const page = {
-    stores: { workspace: { update() {} }, tabs: {} },
+    stores: { workspace: { update() {} }, taskTabs: {} },
     documents: { onRoute() {} },
     document: { isInternal: true },
     overlays: { closeToolbarPopovers() {} },

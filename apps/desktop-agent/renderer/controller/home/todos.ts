@@ -7,7 +7,7 @@ import type { PageParts } from '../page-parts.ts';
 
 /** Joins the work queue to the tasks that work on it. */
 export function createTodoOperations(page: PageParts): TodoOperations {
-  const { tabs, workspace } = page.stores;
+  const { taskTabs, workspace } = page.stores;
   const todos = feature('todos');
 
   async function openTasksPage(): Promise<void> {
@@ -46,7 +46,7 @@ export function createTodoOperations(page: PageParts): TodoOperations {
 
   /** Whether a conversation is there. It may have been deleted since. */
   async function hasConversation(taskId: string | null | undefined): Promise<boolean> {
-    if (!taskId || tabs.get(taskId)?.snapshot) return Boolean(taskId);
+    if (!taskId || taskTabs.get(taskId)?.snapshot) return Boolean(taskId);
     const entry = window.OrvanApi.json(`/api/task-history/${encodeURIComponent(taskId)}`);
     return entry.then(
       () => true,

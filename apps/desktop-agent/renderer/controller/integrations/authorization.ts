@@ -129,10 +129,10 @@ function captureOwner(
   };
 }
 
-function taskConversation({ outputs, stores: { tabs, task } }: PageParts): Conversation {
+function taskConversation({ outputs, stores: { taskTabs, task } }: PageParts): Conversation {
   const output = outputs.capture();
   return {
-    read: () => (output.isAlive() ? tabs.get(output.taskId)?.snapshot : null),
+    read: () => (output.isAlive() ? taskTabs.get(output.taskId)?.snapshot : null),
     mark(result) {
       output.store((snapshot) => ({
         ...snapshot,

@@ -16,7 +16,7 @@ test.each<[string, string, string, string?]>([
   const runAgentTurn = vi.fn();
   const page = {
     answerActions: { offer() {} },
-    stores: { tabs: new Map([['task', { snapshot: { id: 'task', lastTurnId } }]]) },
+    stores: { taskTabs: new Map([['task', { snapshot: { id: 'task', lastTurnId } }]]) },
     turns: { runAgentTurn },
   };
   offerConnectionActions(page as unknown as PageParts);

@@ -178,7 +178,7 @@ export function offerConnectionActions(page: PageParts): void {
 }
 
 function lastTurn(page: PageParts, taskId: string | null, viewId?: string) {
-  return viewId ? page.pageChat.askTask(viewId) : page.stores.tabs.get(taskId ?? '')?.snapshot;
+  return viewId ? page.pageChat.askTask(viewId) : page.stores.taskTabs.get(taskId ?? '')?.snapshot;
 }
 
 function isOwner(turn: ReturnType<typeof lastTurn>, { taskId, turnId }: Partial<TurnOwner>): boolean {

@@ -11,7 +11,7 @@ test('a task that has its answer leaves the screen to the tab that is just being
     lifetime: { listen() {} },
     stores: {
       task: { snapshot: () => ({ currentTaskId: 'sea' }) },
-      tabs: { url: (taskId: string) => `task:${taskId}`, open: vi.fn() },
+      taskTabs: { url: (taskId: string) => `task:${taskId}`, open: vi.fn() },
     },
     browserSurface: {
       presentRenderer,

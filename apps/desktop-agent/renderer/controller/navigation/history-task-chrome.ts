@@ -8,30 +8,30 @@ const BROWSER_DOCUMENTS = ['home', 'web', 'internal'];
 
 /** A task without a page of its own, drawn by this page. */
 export function createHistoryTaskChrome(page: PageParts, startScreen: StartScreen) {
-  const { task, tabs, workspace, browser, privacy, view } = page.stores;
+  const { task, taskTabs, workspace, browser, privacy, view } = page.stores;
   const { goOnTyping } = createTypingInTask(page);
 
   function showHistoryTaskChrome(title: string, { givesWay = false } = {}): Promise<boolean> | undefined {
     const taskId = task.snapshot().currentTaskId;
-    if (!taskId || (givesWay && isLeaving(tabs.url(taskId)))) return undefined;
-    tabs.open(taskId, title, {
+    if (!taskId || (givesWay && isLeaving(taskTabs.url(taskId)))) return undefined;
+    taskTabs.open(taskId, title, {
       privateSession: privacy.isCurrent(),
       spaceId: workspace.snapshot().activeSpaceId,
     });
-    const address = tabs.url(taskId);
+    const address = taskTabs.url(taskId);
     const { browserSurface: surface } = page;
     // Where no page lies over this one, the task need not wait for the host, nor the keys that follow.
     if (!surface.committed?.nativePageId)
       workspace.commitSurfacePresentation({ committedTabId: address, documentKind: 'task' });
     const shown = surface.presentRenderer({ tabId: address, documentKind: 'task' }).catch(() => false);
 
-    browser.patch({ activeBrowserViewId: null, currentBrowserUrl: tabs.documentUrl(taskId) });
+    browser.patch({ activeBrowserViewId: null, currentBrowserUrl: taskTabs.documentUrl(taskId) });
     view.app?.classList.remove('is-internal-home', 'is-browsing', 'is-browser-assistant-open');
     startScreen.moveBack();
     workspace.setHistoryTaskChromeOpen(true);
     browser.setBrowserPanelVisible(true);
     workspace.setBrowserDocumentOwner('none', { returnSurface: 'task', tabId: address });
-    page.browser.showDocument(tabs.addressValue(taskId), title);
+    page.browser.showDocument(taskTabs.addressValue(taskId), title);
     page.taskView.syncTaskPresentation();
     takeUpTyping();
     void shown.then((isShown) => isShown && takeUpTyping());

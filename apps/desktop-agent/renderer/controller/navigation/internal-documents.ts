@@ -13,11 +13,11 @@ import { createPreferencesRoutes } from './preferences-routes.ts';
 
 /** The ways to the product's own documents, from a window's page and from one of them. */
 export function createDocumentOperations(page: PageParts): DocumentOperations {
-  const { browser, tabs, workspace, view } = page.stores;
+  const { browser, taskTabs, workspace, view } = page.stores;
   const routes = createPreferencesRoutes(page);
 
   async function openInternalAddress(address: string): Promise<unknown> {
-    const taskId = tabs.taskId(address);
+    const taskId = taskTabs.taskId(address);
     if (taskId) return page.browser.openTaskDocument(taskId, { historyEntry: true });
     if (URL.parse(address)?.host === 'home') return page.navigation.handleHomeNavigation();
     const document = parseInternalTabUrl(address);

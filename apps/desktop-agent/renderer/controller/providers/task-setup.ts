@@ -12,11 +12,13 @@ import { captureResume, commandAfterSignIn } from './task-resume.ts';
 const RETURN_CHECK_MS = 500;
 
 export function configureCodexCards(page: PageParts): void {
-  const { task, tabs } = page.stores;
+  const { task, taskTabs } = page.stores;
 
   function isCurrent({ owner: { taskId, turnId }, surface }: SetupRequest): boolean {
     const shown =
-      surface === 'browser_ask' ? page.pageChat.askTask() : tabs.get(task.snapshot().currentTaskId)?.snapshot;
+      surface === 'browser_ask'
+        ? page.pageChat.askTask()
+        : taskTabs.get(task.snapshot().currentTaskId)?.snapshot;
     return Boolean(taskId && turnId) && shown?.id === taskId && shown?.lastTurnId === turnId;
   }
 

@@ -7,19 +7,19 @@ import type { PageParts } from '../page-parts.ts';
 
 /** Opens the agents of the catalog in tasks of this window, and begins their work there. */
 export function createAgentTabs(page: PageParts): AgentTabs {
-  const { tabs, task, workspace } = page.stores;
+  const { taskTabs, task, workspace } = page.stores;
 
   function nameTab(taskId: string, title: string | undefined): void {
     if (!title) return;
     if (task.snapshot().currentTaskId === taskId)
       window.OrvanRenderer.surfaceState('taskHeader').patch('task-title', { children: title });
-    tabs.open(taskId, title);
-    tabs.updateSnapshot(taskId, (snapshot) => ({ ...snapshot, title }));
+    taskTabs.open(taskId, title);
+    taskTabs.updateSnapshot(taskId, (snapshot) => ({ ...snapshot, title }));
     page.browser.renderOpenBrowserPages();
   }
 
   async function save(taskId: string): Promise<unknown> {
-    const tab = tabs.get(taskId);
+    const tab = taskTabs.get(taskId);
     return tab?.snapshot && !tab.incognito ? page.history.saveTaskHistory(tab.snapshot) : undefined;
   }
 
@@ -40,10 +40,10 @@ export function createAgentTabs(page: PageParts): AgentTabs {
   }
 
   return {
-    get: (taskId) => tabs.get(taskId),
+    get: (taskId) => taskTabs.get(taskId),
     save,
     restore: (taskId) => page.browser.openTaskDocument(taskId),
-    setDocument: (taskId, document) => void tabs.setAgentDocument(taskId, document),
+    setDocument: (taskId, document) => void taskTabs.setAgentDocument(taskId, document),
 
     async create(agentId, documentFor) {
       const { agents = [] } = window.OrvanRenderer.surfaceState('agents').get(
@@ -51,12 +51,12 @@ export function createAgentTabs(page: PageParts): AgentTabs {
       ) as Partial<AgentCatalogState>;
       const title = agents.find(({ id }) => id === agentId)?.name || 'Agent';
       const taskId = page.history.createTaskHistoryId();
-      tabs.open(taskId, title, { spaceId: workspace.snapshot().activeSpaceId, privateSession: false });
-      tabs.setAgentDocument(taskId, documentFor(taskId));
+      taskTabs.open(taskId, title, { spaceId: workspace.snapshot().activeSpaceId, privateSession: false });
+      taskTabs.setAgentDocument(taskId, documentFor(taskId));
       const startedAt = new Date().toISOString();
       const result = unsettled({ ok: false, status: 'needs_input' });
       const placeholder = { id: taskId, title, command: '', revision: 0, messages: [], browserContext: null };
-      tabs.setSnapshot(taskId, { ...placeholder, startedAt, updatedAt: startedAt, result } as never);
+      taskTabs.setSnapshot(taskId, { ...placeholder, startedAt, updatedAt: startedAt, result } as never);
       const saved = save(taskId).catch(() => {});
       await page.browser.openTaskDocument(taskId);
       // Who has begun to type elsewhere goes on there.
@@ -80,9 +80,9 @@ export function createAgentTabs(page: PageParts): AgentTabs {
     },
 
     async showFailure(taskId, message, retry) {
-      if (!tabs.get(taskId)?.snapshot) return;
+      if (!taskTabs.get(taskId)?.snapshot) return;
       const failed = unsettled({ ok: false, status: 'blocked', assistantMessage: message });
-      tabs.updateSnapshot(taskId, (snapshot) => ({
+      taskTabs.updateSnapshot(taskId, (snapshot) => ({
         ...snapshot,
         messages: [{ role: 'assistant', text: message }],
         result: failed as never,
@@ -98,7 +98,7 @@ export function createAgentTabs(page: PageParts): AgentTabs {
       } as const;
       const owner = page.taskLifecycle.captureTaskInteraction(taskId);
       const { confirmed } = await page.taskQuestions.open(question, owner);
-      if (confirmed && tabs.get(taskId)) retry();
+      if (confirmed && taskTabs.get(taskId)) retry();
     },
   };
 }

@@ -76,7 +76,7 @@ function firstScreen({ pages = [] as object[], expectFieldBeside = () => {} } = 
       task: { snapshot: () => ({}) },
       browser: { snapshot: () => ({ openBrowserPageState: pages }) },
       workspace: { subscribe, snapshot: () => ({}), commitSurfacePresentation() {} },
-      tabs: { taskId: () => '', get: () => undefined },
+      taskTabs: { taskId: () => '', get: () => undefined },
     },
     document: { isInternal: false },
     lifetime: { add() {}, listen() {} },

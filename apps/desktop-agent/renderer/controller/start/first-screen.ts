@@ -104,9 +104,9 @@ async function returnToTasks({ stores: { workspace }, todos }: PageParts): Promi
   return true;
 }
 
-function isConversationAlone({ stores: { task, tabs, workspace } }: PageParts, taskId: string): boolean {
+function isConversationAlone({ stores: { task, taskTabs, workspace } }: PageParts, taskId: string): boolean {
   const { selectedTabId, selectedTabDocumentKind: kind } = workspace.snapshot();
-  return task.snapshot().currentTaskId === taskId && selectedTabId === tabs.url(taskId) && kind !== 'web';
+  return task.snapshot().currentTaskId === taskId && selectedTabId === taskTabs.url(taskId) && kind !== 'web';
 }
 
 /**
@@ -132,6 +132,6 @@ async function findSelectedPage({ stores: { browser } }: PageParts) {
     .openBrowserPageState.find(({ id, active }) => (shownId ? id === shownId : active));
 }
 
-async function findSelectedTask({ stores: { tabs } }: PageParts) {
-  return tabs.get(tabs.taskId((await shownSurface())?.committedTabId));
+async function findSelectedTask({ stores: { taskTabs } }: PageParts) {
+  return taskTabs.get(taskTabs.taskId((await shownSurface())?.committedTabId));
 }

@@ -12,12 +12,12 @@ export function createPageStores(): PageStores {
   const task = feature('taskExecution').createState();
   const view = feature('taskExecution').createView(document);
   const workspace = new window.OrvanWorkspaceState.WorkspaceStateStore();
-  const tabs: TaskTabCollection = new window.OrvanTaskTabs.TaskTabs({
+  const taskTabs: TaskTabCollection = new window.OrvanTaskTabs.TaskTabs({
     parseAgentDocumentUrl: (url) => feature('agentDocument').parseUrl(url),
     // The page's tab goes on as the task's, and stays selected if it was.
     onOwnershipChange({ taskId, nativeId }) {
-      workspace.transferTabDocument(nativeId, tabs.url(taskId), TASK_PAGE);
-      if (!tabs.nativeOwnershipTransferPending(nativeId))
+      workspace.transferTabDocument(nativeId, taskTabs.url(taskId), TASK_PAGE);
+      if (!taskTabs.nativeOwnershipTransferPending(nativeId))
         void window.orvanBrowser?.setPageTaskOwner?.(nativeId, taskId).catch(() => null);
     },
   });
@@ -26,7 +26,7 @@ export function createPageStores(): PageStores {
     view,
     browser: feature('browserPageSession').createState(),
     workspace,
-    tabs,
+    taskTabs,
     scopes: new window.OrvanTaskExecutionScopes.TaskExecutionScopes(),
     privacy: window.OrvanTaskPrivacy.createTaskPrivacyController({
       draft: feature('taskStarter').privacy,

@@ -12,7 +12,7 @@ test('a page that gets an outcome itself is not told of it by the saved conversa
   const changes = createConversationChanges({
     stores: {
       task: { resources: { workspaceTurns: new Map() }, snapshot: () => ({}), patch: () => {} },
-      tabs: {
+      taskTabs: {
         session: () => undefined,
         get: () => ({ snapshot: held }),
         setSnapshot: (_id: string, entry: object) => Object.assign(held, entry),

@@ -19,7 +19,7 @@ export interface ConversationChanges {
 }
 
 export function createConversationChanges(page: PageParts): ConversationChanges {
-  const { task, tabs, scopes } = page.stores;
+  const { task, taskTabs, scopes } = page.stores;
   /** Heard of while a turn of this page worked on the task. */
   const waiting = new Map<string, ConversationChange>();
 
@@ -35,7 +35,7 @@ export function createConversationChanges(page: PageParts): ConversationChanges 
   function hear(change: ConversationChange): void {
     void page.recentTasks.refreshTaskSwitcher();
     // What a card of this window asks may have been decided in another one.
-    tabs.session(change.taskId)?.inlineApproval?.options.onShownAgain?.();
+    taskTabs.session(change.taskId)?.inlineApproval?.options.onShownAgain?.();
     follow(change).catch(() => undefined);
   }
 
@@ -56,7 +56,7 @@ export function createConversationChanges(page: PageParts): ConversationChanges 
 
   async function show(taskId: string, entry: TaskHistoryEntry): Promise<void> {
     if (isWorkingHere(taskId)) return;
-    const held = tabs.get(taskId)?.snapshot;
+    const held = taskTabs.get(taskId)?.snapshot;
     const isCurrent = task.snapshot().currentTaskId === taskId;
     take(taskId, entry);
     if (isCurrent) task.patch({ currentTaskRevision: entry.revision ?? 0 });
@@ -72,15 +72,15 @@ export function createConversationChanges(page: PageParts): ConversationChanges 
   }
 
   function take(taskId: string, entry: TaskTabSnapshot): void {
-    const held = tabs.get(taskId)?.snapshot;
-    tabs.setSnapshot(taskId, entry);
+    const held = taskTabs.get(taskId)?.snapshot;
+    taskTabs.setSnapshot(taskId, entry);
     const isLater = String(entry.updatedAt) > String(held?.updatedAt);
     if (held?.pendingInteraction && !entry.pendingInteraction && isLater)
       page.taskLifecycle.clearTaskInteractions({ taskId, preserveAgentPreferences: true });
   }
 
   function isOlder(taskId: string, { revision, updatedAt }: Omit<ConversationChange, 'taskId'>): boolean {
-    const held = tabs.get(taskId)?.snapshot;
+    const held = taskTabs.get(taskId)?.snapshot;
     if (!held || held.privateSession) return false;
     const lead = (revision ?? 0) - (held.revision ?? 0);
     return lead > 0 || (lead === 0 && String(updatedAt) > String(held.updatedAt));
@@ -102,10 +102,10 @@ export function createConversationChanges(page: PageParts): ConversationChanges 
     },
     take,
     know(taskId: string, revision: number) {
-      const held = tabs.get(taskId)?.snapshot;
+      const held = taskTabs.get(taskId)?.snapshot;
       // Else somebody has said more, and this page is told of it.
       if (!held || revision !== (held.revision ?? 0) + 1) return;
-      tabs.setSnapshot(taskId, { ...held, revision });
+      taskTabs.setSnapshot(taskId, { ...held, revision });
       if (task.snapshot().currentTaskId === taskId) task.patch({ currentTaskRevision: revision });
     },
     expectOutcome(taskId: string) {

@@ -34,7 +34,7 @@ function openTask({
         snapshot: () => task,
         resources: { automationRuns: new Map(hasRun ? [[vi.fn(), 'task']] : []) },
       },
-      tabs: { session: () => ({ inlineApproval: { options: { onReply } } }) },
+      taskTabs: { session: () => ({ inlineApproval: { options: { onReply } } }) },
       workspace: { presentation: () => ({}) },
       view: {},
     },

@@ -39,7 +39,9 @@ export async function askNext(
   // The first turn of an agent is no follow-up.
   const isAgentFirst = !given.execute && currentTaskId !== null && isAgentBeginning(currentTaskId);
   const isWorking = currentTaskId !== null && (isLineTaken || isAgentFirst || isBusy(page, currentTaskId));
-  const approval = currentTaskId ? page.stores.tabs.session(currentTaskId)?.inlineApproval?.options : null;
+  const approval = currentTaskId
+    ? page.stores.taskTabs.session(currentTaskId)?.inlineApproval?.options
+    : null;
   // A card that has come back below a later question is not what a "no" is meant for.
   const heard = isWorking || !asksUser(task.currentExecution) ? approval?.onReply?.(message) : undefined;
   const mustWait = currentTaskId !== null && (heard || isWorking);
@@ -57,7 +59,7 @@ export async function askNext(
 export function hearWaiting(page: PageParts, taskId: string): void {
   const waiting = page.followUps.waiting(taskId).filter(({ awaitsDecision }) => !awaitsDecision);
   const messages = waiting.map(({ message }) => message);
-  const approval = page.stores.tabs.session(taskId)?.inlineApproval?.options;
+  const approval = page.stores.taskTabs.session(taskId)?.inlineApproval?.options;
   const heard = messages.length > 0 && approval?.onReply?.(messages.join('\n\n'));
   if (heard) void followHeard(page, taskId, messages, heard);
 }
@@ -163,7 +165,7 @@ function pageContext({ stores: { workspace, browser } }: PageParts): TaskTurnOpt
 
 /** The follow-ups that wait for the task on screen, and how the composer tells of them. */
 export function createFollowUps(page: PageParts): FollowUpQueue {
-  const { task, tabs, view } = page.stores;
+  const { task, taskTabs, view } = page.stores;
   let told = { taskId: task.snapshot().currentTaskId, status: '' };
   const tell = (phase: 'queued' | 'running') => (count: number) => {
     const { status } = feature('taskComposer').renderFollowUp({ phase, count });
@@ -254,11 +256,11 @@ export function createFollowUps(page: PageParts): FollowUpQueue {
         isWorking: (taskId) => isAgentBeginning(taskId) || isBusy(page, taskId),
         isUndecided: (taskId) => feature('proposals').isWaiting(taskId),
         isBeforeGreeting(taskId) {
-          const { agentDocument, snapshot } = tabs.get(taskId) ?? {};
+          const { agentDocument, snapshot } = taskTabs.get(taskId) ?? {};
           return agentDocument !== undefined && !snapshot?.messages?.some(({ role }) => role === 'assistant');
         },
-        session: (taskId) => tabs.session(taskId),
-        result: (taskId) => (tabs.get(taskId)?.snapshot?.result ?? null) as TaskResult | null,
+        session: (taskId) => taskTabs.session(taskId),
+        result: (taskId) => (taskTabs.get(taskId)?.snapshot?.result ?? null) as TaskResult | null,
       },
       turn: {
         async run(message, options) {

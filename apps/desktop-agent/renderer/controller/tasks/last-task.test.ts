@@ -18,7 +18,7 @@ test('the next start opens the task on screen, and none that was left, however l
   const tabs = new TaskTabs();
   const workspace = new WorkspaceStateStore();
   const lastTask = createLastTask({
-    stores: { tabs, workspace },
+    stores: { taskTabs: tabs, workspace },
     lifetime: { add() {} },
   } as never as PageParts);
   for (const [taskId, privateSession] of [

@@ -4,7 +4,7 @@ import type { PageParts } from '../page-parts.ts';
 export type LastTask = ReturnType<typeof createLastTask>;
 
 /** The task that the next start opens: the one on screen, only for as long as its tab is selected. */
-export function createLastTask({ stores: { tabs, workspace }, lifetime }: PageParts) {
+export function createLastTask({ stores: { taskTabs, workspace }, lifetime }: PageParts) {
   const { getUiPreference, setUiPreference } = window.OrvanPreferenceStorage;
   let shownTabId = workspace.snapshot().selectedTabId;
   /** What this window has stored. Another one may have replaced it since. */
@@ -24,7 +24,7 @@ export function createLastTask({ stores: { tabs, workspace }, lifetime }: PagePa
   function follow(tabId: string): void {
     if (!tabId || tabId === shownTabId) return;
     shownTabId = tabId;
-    const tab = tabs.get(tabs.taskId(tabId));
+    const tab = taskTabs.get(taskTabs.taskId(tabId));
     // One without a snapshot was never saved. A private one leaves no trace.
     if (tab?.snapshot && !tab.incognito) {
       select(tab.taskId);
@@ -34,7 +34,7 @@ export function createLastTask({ stores: { tabs, workspace }, lifetime }: PagePa
     selected = '';
   }
 
-  const isShown = (taskId: string) => tabs.taskId(workspace.snapshot().selectedTabId) === taskId;
+  const isShown = (taskId: string) => taskTabs.taskId(workspace.snapshot().selectedTabId) === taskId;
 
   lifetime.add(workspace.subscribe(({ selectedTabId }) => follow(selectedTabId)));
 

@@ -5,11 +5,11 @@ import type { PageParts } from '../page-parts.ts';
 
 /** What tasks ask of the user in this page, and what was answered to it in another window. */
 export function createPageInteractions(page: PageParts): TaskInteractions {
-  const { task, tabs, view } = page.stores;
+  const { task, taskTabs, view } = page.stores;
   const { orvanBrowser: host } = window;
   const interactions = feature('taskInteractionController').init({
     getCurrentTaskId: () => task.snapshot().currentTaskId,
-    getTaskTabs: () => tabs,
+    getTaskTabs: () => taskTabs,
     getApp: () => view.app,
     getStatusEl: () => view.statusEl,
     setTaskState: (text, className) => page.taskView.setTaskState(text, className),

@@ -4,8 +4,8 @@ import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
 
 /** Where it stands whether a turn of a task runs. */
-export function turnSources({ task, tabs, scopes }: PageStores): TaskPhaseSources {
-  return { tabs, executionScopes: scopes, workspaceTurns: task.resources.workspaceTurns };
+export function turnSources({ task, taskTabs, scopes }: PageStores): TaskPhaseSources {
+  return { taskTabs, executionScopes: scopes, workspaceTurns: task.resources.workspaceTurns };
 }
 
 /** Whether a turn of the task still runs somewhere. */

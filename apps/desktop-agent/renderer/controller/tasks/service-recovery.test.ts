@@ -29,7 +29,7 @@ test.each([
     const page = {
       stores: {
         task,
-        tabs: { get: () => tab, setSnapshot: () => {} },
+        taskTabs: { get: () => tab, setSnapshot: () => {} },
         browser: { isBrowserPanelVisible: () => isBeside, snapshot: () => ({}) },
         workspace: { snapshot: () => ({}) },
         view: {},

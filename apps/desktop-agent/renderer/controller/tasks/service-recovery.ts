@@ -21,7 +21,7 @@ interface Projection {
 
 /** Lets turns that the page only watches count as running, and shows how they ended. */
 export function createServiceRecovery(page: PageParts, stream: AgentResponseStream): ServiceRecovery {
-  const { task, tabs, scopes, browser, workspace, view } = page.stores;
+  const { task, taskTabs, scopes, browser, workspace, view } = page.stores;
   const { workspaceTurns } = task.resources;
 
   const browserPanel: InterruptedTaskView = {
@@ -59,7 +59,7 @@ export function createServiceRecovery(page: PageParts, stream: AgentResponseStre
 
   async function showFinished({ task: finished, surface }: FinishedRecovery): Promise<void> {
     if (surface === 'page_chat') return page.pageChat.showFinishedTurn(finished);
-    const tab = tabs.get(finished.id);
+    const tab = taskTabs.get(finished.id);
     // The user may have asked something else since, and an agent of the page may still be at work.
     if (tab?.snapshot?.lastTurnId !== finished.lastTurnId || page.connections.isConnecting(finished.id))
       return;
@@ -67,7 +67,7 @@ export function createServiceRecovery(page: PageParts, stream: AgentResponseStre
     const isLost = reason === 'execution_outcome_unknown' || state === 'interrupted';
     // An agent of the page has ended the turn itself.
     if (isLost && tab?.snapshot?.result?.status !== 'working') return;
-    tabs.setSnapshot(finished.id, finished);
+    taskTabs.setSnapshot(finished.id, finished);
     // It must not take the screen from a page that the user has turned to.
     const isShown = task.snapshot().currentTaskId === finished.id && page.browser.selectedTaskOwnsSurface();
     if (!isShown) return void page.recentTasks.refreshTaskSwitcher();

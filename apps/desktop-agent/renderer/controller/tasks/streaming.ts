@@ -33,7 +33,7 @@ export function createStreaming(page: PageParts): StreamingOperations {
 
 function createResponseStream(page: PageParts): AgentResponseStream {
   const { stores, conversation } = page;
-  const { task, tabs, workspace } = stores;
+  const { task, taskTabs, workspace } = stores;
   const view = feature('conversation');
 
   function isTaskProjected(taskId: string): boolean {
@@ -46,7 +46,7 @@ function createResponseStream(page: PageParts): AgentResponseStream {
     apiRequest: window.OrvanApi.request,
     setTimeout: (callback, delay) => window.setTimeout(callback, delay),
     getStreamedTaskIds: () => task.resources.streamedTaskIds,
-    getTaskTabs: () => tabs,
+    getTaskTabs: () => taskTabs,
     getCurrentTaskId: () => task.snapshot().currentTaskId,
     isTaskProjected,
     publishTaskState: window.orvanBrowser?.publishTaskState,

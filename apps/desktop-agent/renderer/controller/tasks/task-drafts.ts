@@ -11,14 +11,14 @@ interface Draft {
  * here. `changed` is called when one of those changes: the composer is watched.
  */
 export function createTaskDrafts(page: PageParts, changed: () => void) {
-  const { task, tabs, privacy } = page.stores;
+  const { task, taskTabs, privacy } = page.stores;
   const composer = window.OrvanRenderer.surfaceState('taskComposer');
   const waiting = new Map<string, Draft>();
   /** The task whose text is in the composer. */
   let composedTaskId = task.snapshot().currentTaskId;
 
   const composed = () => composer.get('command').value ?? '';
-  const isPrivateTask = (taskId: string) => tabs.get(taskId)?.incognito === true;
+  const isPrivateTask = (taskId: string) => taskTabs.get(taskId)?.incognito === true;
 
   function change(taskId: string, changeText: (text: string) => string, isPrivate = false): void {
     if (taskId !== composedTaskId) {
@@ -48,7 +48,7 @@ export function createTaskDrafts(page: PageParts, changed: () => void) {
       return draft?.text;
     },
     forgetClosedTasks(): void {
-      for (const taskId of waiting.keys()) if (!tabs.get(taskId)) waiting.delete(taskId);
+      for (const taskId of waiting.keys()) if (!taskTabs.get(taskId)) waiting.delete(taskId);
     },
     /** The text in the composer of the task on screen. It can be changed at any later moment. */
     onScreen(): ChangeDraft | undefined {

@@ -14,7 +14,7 @@ import { createTaskRestore } from './task-restore.ts';
 
 /** Saves the tasks of this page, and brings saved ones back. */
 export function createTaskHistory(page: PageParts): TaskHistoryServices {
-  const { task, tabs, privacy, view } = page.stores;
+  const { task, taskTabs, privacy, view } = page.stores;
   const saved = feature('taskHistoryMenu');
   const lastTask = createLastTask(page);
 
@@ -22,7 +22,8 @@ export function createTaskHistory(page: PageParts): TaskHistoryServices {
     const hasArrived = page.unsentText.sending(entry);
     const stored = await saved.saveTaskHistory(window.OrvanApi.request, entry, hasArrived);
     // From its first turn on, so that a page that is loaded in the middle of it goes on there.
-    if (stored.id === task.snapshot().currentTaskId && tabs.get(stored.id)) lastTask.selectIfShown(stored.id);
+    if (stored.id === task.snapshot().currentTaskId && taskTabs.get(stored.id))
+      lastTask.selectIfShown(stored.id);
     // Of a task elsewhere, only the list tells.
     else void page.recentTasks.refreshTaskSwitcher();
     return stored;
@@ -40,7 +41,7 @@ export function createTaskHistory(page: PageParts): TaskHistoryServices {
       isCurrentPrivate: privacy.isCurrent,
       isTaskPrivate: privacy.isTaskPrivate,
     },
-    tabs,
+    taskTabs,
     presentation: {
       redact: page.conversation.redactSensitiveTaskText,
       title: () => view.taskTitle?.textContent ?? '',
@@ -61,7 +62,7 @@ export function createTaskHistory(page: PageParts): TaskHistoryServices {
 
   feature('taskInput').bindDraftPersistence(async (taskId) => {
     const question = pendingInteraction(page, taskId);
-    const draftEpoch = tabs.session(taskId)?.interactionEpoch;
+    const draftEpoch = taskTabs.session(taskId)?.interactionEpoch;
     await persistence.savePendingTaskInteraction(taskId, question);
     if (!question || draftEpoch === undefined) return;
     await window.orvanBrowser?.publishTaskInteraction?.(taskId, question, { draftEpoch }).catch(() => null);
@@ -84,7 +85,7 @@ export function createTaskHistory(page: PageParts): TaskHistoryServices {
 function pendingInteraction({ stores }: PageParts, taskId: string): PendingInteraction | null {
   const question = feature('taskInput').describe(taskId);
   if (question) return question;
-  const approval = stores.tabs.session(taskId)?.inlineApproval;
+  const approval = stores.taskTabs.session(taskId)?.inlineApproval;
   // Without its callbacks, which no other window could take.
   return approval ? { type: 'approval', options: JSON.parse(JSON.stringify(approval.options)) } : null;
 }

@@ -3,12 +3,12 @@ import type { PageParts } from '../page-parts.ts';
 
 /** Lets work of a task go on writing into it after the user has turned to another. */
 export function createTaskOutputs(page: PageParts) {
-  const { task, tabs, workspace, privacy } = page.stores;
+  const { task, taskTabs, workspace, privacy } = page.stores;
   const { conversation, history } = page;
 
   return feature('taskOutput').init({
     task: {
-      getTabs: () => tabs,
+      getTaskTabs: () => taskTabs,
       getCurrentId: () => task.snapshot().currentTaskId,
       captureInteraction: page.taskLifecycle.captureTaskInteraction,
       isInteractionCurrent: page.taskLifecycle.isTaskInteractionCurrent,

@@ -4,11 +4,11 @@ import { turnSources } from './pending-turn.ts';
 
 /** Lets the whole page look as the task on screen stands: at work, done, or waiting for the user. */
 export function showTaskPhase({ stores }: PageParts): () => void {
-  const { task, tabs, workspace, view } = stores;
+  const { task, taskTabs, workspace, view } = stores;
   const sources = turnSources(stores);
   return feature('taskExecution').bindSelectedTaskPhasePresentation({
     session: task,
-    tabs,
+    taskTabs,
     workspace,
     input: feature('taskInput'),
     app: view.app,

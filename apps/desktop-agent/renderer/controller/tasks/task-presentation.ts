@@ -10,11 +10,11 @@ export type TaskPresentation = ReturnType<typeof createTaskPresentation>;
 
 /** How the task on screen is shown, from the page as it stands and from what the task kept of itself. */
 export function createTaskPresentation(page: PageParts) {
-  const { task, tabs, view } = page.stores;
+  const { task, taskTabs, view } = page.stores;
   const { OrvanTaskPresentation: rules } = window;
   const header = window.OrvanRenderer.surfaceState('taskHeader');
   const currentTaskId = () => task.snapshot().currentTaskId ?? '';
-  const savedContract = () => tabs.presentation(currentTaskId());
+  const savedContract = () => taskTabs.presentation(currentTaskId());
 
   const shownNow = (): PresentationInputs => ({
     classes: view.app?.classList,
@@ -53,7 +53,7 @@ export function createTaskPresentation(page: PageParts) {
       ),
     setCurrentTaskPresentation(contract: TaskPresentationContract | null) {
       if (!currentTaskId()) return;
-      tabs.setPresentation(currentTaskId(), contract);
+      taskTabs.setPresentation(currentTaskId(), contract);
       syncTaskPresentation();
     },
     setTaskRoute(route: unknown) {

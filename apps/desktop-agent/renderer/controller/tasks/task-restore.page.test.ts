@@ -28,7 +28,7 @@ test.each([
   const { restoreLastWorkspaceSession } = createTaskRestore(
     {
       stores: {
-        tabs,
+        taskTabs: tabs,
         task: {
           snapshot: () => session,
           patch: (fields: Partial<typeof session>) => Object.assign(session, fields),

@@ -68,7 +68,7 @@ export function createTaskRestore(page: PageParts, lastTask: LastTask): TaskRest
     const taskId = (await page.unsentText.taskBegun()) || page.tabStrip.ownTaskFor(lastTask.read());
     if (!taskId || !page.assistant.isDefaultHomeSurface()) return;
     // The Space used last may be that of another window, and the task would move there.
-    const tab = page.stores.tabs.get(taskId);
+    const tab = page.stores.taskTabs.get(taskId);
     if (tab) await page.spaces.beginIn(tab.spaceId);
     // Nobody asked for this task just now, so a failure leads to Home and not to a card about it.
     const outcome = await restore(taskId, { taskTab: true, reopenEvidence: true });
@@ -79,7 +79,7 @@ export function createTaskRestore(page: PageParts, lastTask: LastTask): TaskRest
       return;
     }
     lastTask.forget(taskId);
-    page.stores.tabs.close(taskId);
+    page.stores.taskTabs.close(taskId);
     page.browser.renderOpenBrowserPages();
     feature('toast').show('The task you had open couldn’t be restored. You can go on with a new one.');
   }

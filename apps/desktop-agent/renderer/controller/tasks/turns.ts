@@ -49,7 +49,7 @@ export function createTurns(
     taskRuntime: stores.task.resources,
     browserSessionState: stores.browser,
     workspaceState: stores.workspace,
-    taskTabs: stores.tabs,
+    taskTabs: stores.taskTabs,
     taskExecutionScopes: stores.scopes,
     taskPrivacy: stores.privacy,
     presentation: window.OrvanTaskPresentation,

@@ -66,7 +66,7 @@ export interface UnsentText {
  * change. The host hears of every change, too, and keeps the text for the time after this window.
  */
 export function createUnsentText(page: PageParts): UnsentText {
-  const { task, tabs, workspace, privacy } = page.stores;
+  const { task, taskTabs, workspace, privacy } = page.stores;
   const drafts = createTaskDrafts(page, keep);
   const home = createHomeDraft(page, keep);
   const starter = window.OrvanRenderer.surfaceState('taskStarter');
@@ -148,7 +148,7 @@ export function createUnsentText(page: PageParts): UnsentText {
    */
   async function leaveLostTask(taskId: string): Promise<void> {
     const { status } = await window.OrvanApi.request(`/api/task-history/${encodeURIComponent(taskId)}`);
-    if (status !== 404 || tabs.get(taskId)?.snapshot) return;
+    if (status !== 404 || taskTabs.get(taskId)?.snapshot) return;
     const text = drafts.takeOut(taskId);
     const attached = attachments.files(taskId);
     attachments.forget(taskId);
@@ -223,7 +223,7 @@ export function createUnsentText(page: PageParts): UnsentText {
   /** What waits in tasks, in their composers and behind their turns. */
   function ofTasks(): WithAttachments<TextInTasks>[] {
     const all = drafts.all();
-    const taskIds = new Set([...tabs.pages().map(({ taskId }) => taskId), ...all.keys()]);
+    const taskIds = new Set([...taskTabs.pages().map(({ taskId }) => taskId), ...all.keys()]);
     return [...taskIds]
       .filter((taskId) => !drafts.isPrivateTask(taskId) && !all.get(taskId)?.isPrivate)
       .flatMap((taskId) => {

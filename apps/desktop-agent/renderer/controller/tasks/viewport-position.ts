@@ -5,7 +5,7 @@ import { conversationPlace, AT_END as END_SEEN } from '../../page/utilities/conv
 const AT_END = 8;
 
 /** Where the conversation is scrolled to, and where it was when the user left it. */
-export function createViewportPosition({ workspace, tabs, task }: PageStores, lifetime: PageLifetime) {
+export function createViewportPosition({ workspace, taskTabs, task }: PageStores, lifetime: PageLifetime) {
   const scroller = document.querySelector('.main-surface');
   const composer = document.getElementById('command-form');
   if (scroller && composer) keepEndAbove(composer, scroller, lifetime);
@@ -15,9 +15,9 @@ export function createViewportPosition({ workspace, tabs, task }: PageStores, li
     rememberViewportPosition() {
       const { currentTaskId } = task.snapshot();
       const taskId =
-        tabs.taskId(workspace.snapshot().selectedTabId) ||
+        taskTabs.taskId(workspace.snapshot().selectedTabId) ||
         (workspace.presentation().taskOwnsBrowserDocument && currentTaskId);
-      const tab = taskId && taskId === currentTaskId ? tabs.get(taskId) : undefined;
+      const tab = taskId && taskId === currentTaskId ? taskTabs.get(taskId) : undefined;
       // One that is hidden reports the top, which is not where the user was.
       if (tab && scroller?.clientHeight) tab.viewportScrollTop = conversationPlace(scroller);
     },

@@ -14,7 +14,7 @@ function open(isInWebsite: boolean) {
   const { begin } = createWebsiteQuestionTask({
     stores: {
       task: { snapshot: () => task },
-      tabs: { ownerOfNative: () => 'task', get: () => undefined },
+      taskTabs: { ownerOfNative: () => 'task', get: () => undefined },
       browser: { snapshot: () => ({ activeBrowserViewId: 'page' }) },
       view: { browserAddress: document.getElementById('browser-address') },
     },

@@ -41,7 +41,7 @@ export type WebsiteQuestionTask = ReturnType<typeof createWebsiteQuestionTask>;
 
 /** The task that begins without a question: the user opens a website in it first, and then asks about that. */
 export function createWebsiteQuestionTask(page: PageParts) {
-  const { task, tabs, browser, view } = page.stores;
+  const { task, taskTabs, browser, view } = page.stores;
   const waitsForWebsite = () => task.snapshot().currentExecution?.reason === 'browser_navigation_required';
 
   function setPlaceholder(placeholder: string): void {
@@ -96,12 +96,12 @@ export function createWebsiteQuestionTask(page: PageParts) {
    */
   async function afterNavigation({ taskContext }: { readonly taskContext: boolean }): Promise<void> {
     const { currentTaskId, currentExecution } = task.snapshot();
-    const isOwnPage = tabs.ownerOfNative(browser.snapshot().activeBrowserViewId) === currentTaskId;
+    const isOwnPage = taskTabs.ownerOfNative(browser.snapshot().activeBrowserViewId) === currentTaskId;
     if (!taskContext || !currentTaskId || !isOwnPage || !waitsForWebsite()) return;
     page.taskQuestions.syncConversationPrompt({ copyText: QUESTION });
     setPlaceholder(WEBSITE_QUESTION.placeholder);
     focusComposer();
-    const saved: TaskResult = tabs.get(currentTaskId)?.snapshot?.result ?? {};
+    const saved: TaskResult = taskTabs.get(currentTaskId)?.snapshot?.result ?? {};
     await page.history.saveCurrentTaskHistory({
       ...saved,
       ...ASKING_FOR_WEBSITE,

@@ -43,7 +43,7 @@ export function offerVoiceMode(page: PageParts): void {
 
   /** Whether the task has put a question to which its card or its turn wants the answer. */
   const waitsForAnswer = (taskId: string) =>
-    Boolean(page.stores.tabs.session(taskId)?.inlineApproval) || feature('proposals').isWaiting(taskId);
+    Boolean(page.stores.taskTabs.session(taskId)?.inlineApproval) || feature('proposals').isWaiting(taskId);
 
   function heed(text: string): void {
     if (!besideTask) return void page.voiceMode.heed(text);

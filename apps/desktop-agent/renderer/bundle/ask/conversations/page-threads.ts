@@ -29,7 +29,7 @@ export interface PageThreadSources {
 /** Keeps each page's conversation with it while pages come, go and move on. */
 export function createPageThreads(page: AskSessionPage, sources: PageThreadSources): AskPages {
   const { view, threads, bindings } = sources;
-  const { browser, tabs } = page.stores;
+  const { browser, taskTabs } = page.stores;
   const saved = createSavedChats(page, threads);
   const closedChats = createClosedChats(view, threads);
   /**
@@ -140,7 +140,7 @@ export function createPageThreads(page: AskSessionPage, sources: PageThreadSourc
       // Beside a document on this machine there is no "New chat": opened in another tab, it begins one.
       if (!isWebUrl(url)) return undefined;
       // A task that has a tab of its own goes on there.
-      const chats = (await loadSiteChats(url)).filter(({ id }) => !tabs.get(id));
+      const chats = (await loadSiteChats(url)).filter(({ id }) => !taskTabs.get(id));
       return isWanted() ? latestChatOfPage(chats, url)?.id : undefined;
     }
 

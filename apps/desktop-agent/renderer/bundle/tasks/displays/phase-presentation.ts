@@ -19,7 +19,7 @@ const OF_SHELL: Readonly<Record<WorkspaceSnapshot['shellPhase'], PhaseClasses>> 
 
 export function bindSelectedTaskPhasePresentation({
   session,
-  tabs,
+  taskTabs,
   workspace,
   input,
   app,
@@ -28,7 +28,7 @@ export function bindSelectedTaskPhasePresentation({
   function show(): void {
     const { currentTaskId } = session.snapshot();
     const shell = workspace.snapshot();
-    const isAgentTask = currentTaskId && tabs.presentation(currentTaskId)?.kind === 'agentTask';
+    const isAgentTask = currentTaskId && taskTabs.presentation(currentTaskId)?.kind === 'agentTask';
     const ofTask = phaseClasses({
       phase: getPhaseSnapshot(currentTaskId),
       taskId: currentTaskId,
@@ -41,7 +41,7 @@ export function bindSelectedTaskPhasePresentation({
 
   const ends = [
     session.subscribe(show),
-    tabs.subscribeSnapshots(show),
+    taskTabs.subscribeSnapshots(show),
     workspace.subscribe(show),
     input?.subscribe(show),
   ];

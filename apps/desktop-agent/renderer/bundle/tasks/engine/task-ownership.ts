@@ -19,7 +19,7 @@ export function createTaskOwnership(
 ) {
   const { taskSessionState: session, taskExecutionScopes: scopes, workspaceState } = page;
   const sources = {
-    tabs: page.taskTabs,
+    taskTabs: page.taskTabs,
     executionScopes: scopes,
     workspaceTurns: page.taskRuntime.workspaceTurns,
   };

@@ -6,12 +6,12 @@ export function taskHasPendingTurn(taskId: string | null, sources: TaskPhaseSour
   return (
     sources.workspaceTurns.has(taskId) ||
     sources.executionScopes.current(taskId) !== null ||
-    sources.tabs.get(taskId)?.snapshot?.result?.status === 'working'
+    sources.taskTabs.get(taskId)?.snapshot?.result?.status === 'working'
   );
 }
 
 export function taskPhaseSnapshot(taskId: string | null, sources: TaskPhaseSources): TaskPhase {
-  const snapshot = sources.tabs.get(taskId)?.snapshot;
+  const snapshot = sources.taskTabs.get(taskId)?.snapshot;
   const resultStatus = String(snapshot?.result?.status ?? '');
   const pending = taskHasPendingTurn(taskId, sources);
   const turnId = runningTurnId(taskId ?? '', sources);

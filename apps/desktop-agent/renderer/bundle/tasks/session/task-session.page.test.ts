@@ -48,7 +48,7 @@ it('counts a turn as over once its result is stored, although the turn still hol
     const execution = { turnId: 'turn' };
     const tab = { snapshot: { lastTurnId, result: { status } } };
     return taskPhaseSnapshot('task', {
-      tabs: { get: () => tab },
+      taskTabs: { get: () => tab },
       executionScopes: { current: () => execution },
       workspaceTurns,
     } as unknown as Parameters<typeof taskPhaseSnapshot>[1]);

@@ -38,7 +38,7 @@ export interface TaskHistoryPersistenceSources {
     isCurrentPrivate(): boolean;
     isTaskPrivate(taskId: string): boolean;
   };
-  readonly tabs: Pick<TaskTabCollection, 'get' | 'setSnapshot'>;
+  readonly taskTabs: Pick<TaskTabCollection, 'get' | 'setSnapshot'>;
   readonly presentation: HistoryPresentation;
   readonly storage: HistoryStorage;
   readonly clock: { now(): number };

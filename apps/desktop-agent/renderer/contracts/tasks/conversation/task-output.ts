@@ -35,7 +35,7 @@ export interface TaskOutput {
 
 export interface TaskOutputSources {
   readonly task: {
-    getTabs(): TaskTabCollection;
+    getTaskTabs(): TaskTabCollection;
     getCurrentId(): string | null;
     captureInteraction(taskId: string): TaskInteractionOwner;
     isInteractionCurrent(owner: TaskInteractionOwner): boolean;

@@ -7,7 +7,7 @@ test('what was filled in before a restart stands in the same question again, onc
   const options = { title: 'Website URL', inputValue: 'tea.example' };
   const snapshot = { pendingInteraction: { type: 'task-input', options } };
   const page = {
-    stores: { tabs: { get: () => ({ snapshot }) } },
+    stores: { taskTabs: { get: () => ({ snapshot }) } },
     followUps: { waiting: () => [] },
     outputs: { capture: () => ({ isAlive: () => true }) },
     taskQuestions: {
@@ -37,7 +37,7 @@ test.for([
     const snapshot = { result: {} };
     const drain = vi.fn();
     const page = {
-      stores: { tabs: { get: () => ({ snapshot }) } },
+      stores: { taskTabs: { get: () => ({ snapshot }) } },
       followUps: { drain },
       outputs: {
         capture: () => ({

@@ -113,11 +113,11 @@ export function createAgentConversation(
   const output = page.outputs.capture(taskId);
   // Each question is asked for this owner. It outlives the agent's own questions, and no other of the task.
   const { owner } = output;
-  const savedResult = (): TaskResult => page.stores.tabs.get(taskId)?.snapshot?.result ?? {};
+  const savedResult = (): TaskResult => page.stores.taskTabs.get(taskId)?.snapshot?.result ?? {};
   let state: AgentState = membersOf(savedResult().execution?.mcpConnectionState);
   let signInPageId: string | undefined;
   /** What the person had filled in when the page or the application ended. The agent begins with the same question. */
-  let left = membersOf(membersOf(page.stores.tabs.get(taskId)?.snapshot?.pendingInteraction).options);
+  let left = membersOf(membersOf(page.stores.taskTabs.get(taskId)?.snapshot?.pendingInteraction).options);
 
   function withWhatIsLeft(question: TaskInputOptions): TaskInputOptions {
     const { title, inputValue } = left;

@@ -7,7 +7,7 @@ import { saveSiteChoice, siteChoice, siteKey } from './site-choices.ts';
 
 /** Decides which conversation is open beside the page: its task's, the page's own chat, or none. */
 export function createChatPane(page: PageParts): ChatPane {
-  const { browser, task, tabs, workspace, view } = page.stores;
+  const { browser, task, taskTabs, workspace, view } = page.stores;
   const { OrvanPreferenceStorage: preferences } = window;
   const panel = window.OrvanRenderer.surfaceState('browserAssistantPanel');
   let isOpen = false;
@@ -18,7 +18,9 @@ export function createChatPane(page: PageParts): ChatPane {
   /** The task whose conversation stands beside the page; the empty text for none. */
   function paneTask(): string {
     if (!page.browser.taskOwnsBrowserDocument()) return '';
-    return tabs.ownerOfNative(browser.snapshot().activeBrowserViewId) || task.snapshot().currentTaskId || '';
+    return (
+      taskTabs.ownerOfNative(browser.snapshot().activeBrowserViewId) || task.snapshot().currentTaskId || ''
+    );
   }
 
   function presentation() {
@@ -31,7 +33,7 @@ export function createChatPane(page: PageParts): ChatPane {
     });
     const taskId = paneTask();
     const { available } = access;
-    const requestedOpen = tabs.chatOpen(taskId) ?? isOpen;
+    const requestedOpen = taskTabs.chatOpen(taskId) ?? isOpen;
     const visible = available && requestedOpen;
     return { taskId, toolbarVisible: access.visible, available, requestedOpen, visible };
   }
@@ -101,7 +103,7 @@ export function createChatPane(page: PageParts): ChatPane {
     const { activeBrowserIncognito, currentBrowserUrl } = browser.snapshot();
     const taskId = paneTask();
     choices++;
-    if (taskId) tabs.setChatOpen(taskId, open);
+    if (taskId) taskTabs.setChatOpen(taskId, open);
     if (!activeBrowserIncognito) saveSiteChoice(preferences, currentBrowserUrl, open);
     if (!taskId) page.pageChat.rememberPanelOpen(open);
     show(open, surfaceSyncDuration);
@@ -144,7 +146,7 @@ export function createChatPane(page: PageParts): ChatPane {
     isBrowserComposerOpen: () => presentation().visible,
     canOpenBrowserComposer: () => presentation().available,
     projectTaskBrowserComposer: (taskId, { surfaceSyncDuration }) =>
-      show(tabs.chatOpen(taskId) ?? true, surfaceSyncDuration),
+      show(taskTabs.chatOpen(taskId) ?? true, surfaceSyncDuration),
     hidePageChat() {
       isOpen = false;
       shownSite = '';

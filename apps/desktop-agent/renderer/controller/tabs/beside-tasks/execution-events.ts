@@ -22,7 +22,7 @@ export function listenForExecutions(page: PageParts): void {
 
 /** Whether the event is of the latest turn of a task that this window has. */
 function isOfLatestTurn({ stores }: PageParts, { id, taskId, turnId }: BrowserExecutionMessage): boolean {
-  const tab = stores.tabs.get(taskId);
+  const tab = stores.taskTabs.get(taskId);
   return Boolean(id && turnId) && tab?.detached !== true && tab?.snapshot?.lastTurnId === turnId;
 }
 
@@ -33,21 +33,21 @@ function isOnScreen(page: PageParts, { taskId }: BrowserExecutionMessage): boole
 }
 
 async function followExecution(page: PageParts, event: BrowserExecutionMessage): Promise<void> {
-  const { browser, tabs } = page.stores;
+  const { browser, taskTabs } = page.stores;
   if (!isOfLatestTurn(page, event)) return;
   // A tab of the person's stays theirs while they look elsewhere, or at that very tab.
   if (!isOnScreen(page, event) && browser.listedPage(event.id)) return;
   makeWayForExecution(page, event);
   // A page that the agent has made was made in the Space on screen, which the person may have changed since they asked.
-  const spaceId = browser.listedPage(event.id) ? undefined : tabs.get(event.taskId)?.spaceId;
-  const { state } = await tabs.resolveExecutionPage(event.taskId, event, {
+  const spaceId = browser.listedPage(event.id) ? undefined : taskTabs.get(event.taskId)?.spaceId;
+  const { state } = await taskTabs.resolveExecutionPage(event.taskId, event, {
     promote: async (request) =>
       window.orvanBrowser
         ?.open?.({ ...request, spaceId, activate: false, bounds: page.browser.browserContentBounds() })
         .catch(() => null),
   });
   if (!state || !isWebUrl(state.url)) return;
-  if (!isOnScreen(page, event)) return void tabs.bindBrowserContext(event.taskId, state.id, state.url);
+  if (!isOnScreen(page, event)) return void taskTabs.bindBrowserContext(event.taskId, state.id, state.url);
   // The page on screen tells of its address and title itself, and a card in its place stays.
   const isShown = browser.isPageShown(state.id) && page.browser.taskOwnsBrowserDocument();
   if (!isShown) await showBesideTask(page, event, state);
@@ -58,10 +58,13 @@ async function followExecution(page: PageParts, event: BrowserExecutionMessage):
  * has, even while it works in another. After a restart there may be only the offer to load a form's answer
  * without the form: then the page in which the task works is worth more.
  */
-function makeWayForExecution({ stores: { browser, tabs } }: PageParts, event: BrowserExecutionMessage): void {
-  const own = tabs.nativeIdFor(event.taskId);
+function makeWayForExecution(
+  { stores: { browser, taskTabs } }: PageParts,
+  event: BrowserExecutionMessage,
+): void {
+  const own = taskTabs.nativeIdFor(event.taskId);
   if (own && own !== event.id && browser.listedPage(own)?.loadState?.phase === 'form-answer')
-    tabs.unbindNative(own);
+    taskTabs.unbindNative(own);
 }
 
 async function showBesideTask(
@@ -78,7 +81,7 @@ async function showBesideTask(
   enterBrowser(page, { taskContext: true });
   page.overlays.closeToolbarPopovers();
   activatePage(page, state.id, true);
-  page.stores.tabs.bindBrowserContext(event.taskId, state.id, state.url);
+  page.stores.taskTabs.bindBrowserContext(event.taskId, state.id, state.url);
   page.browser.showPageInChrome(state, { title: UNTITLED });
   page.assistant.updateAssistantDockVisibility();
 

@@ -32,7 +32,7 @@ test.for([
       browser: { openExternalAuthorizationUrl },
       stores: {
         task: { resources: {}, snapshot: () => ({ currentTaskId: 'task' }) },
-        tabs: { session() {} },
+        taskTabs: { session() {} },
       },
     } as unknown as PageParts);
     const button = document.createElement('button');

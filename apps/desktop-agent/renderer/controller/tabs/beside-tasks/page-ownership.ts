@@ -4,14 +4,15 @@ import type { PageParts } from '../../page-parts.ts';
 
 /** Which task a page belongs to: that task comes on screen with the page, and leaves with it. */
 export function createPageOwnership(page: PageParts): PageOwnership {
-  const { task, tabs, browser, workspace } = page.stores;
+  const { task, taskTabs, browser, workspace } = page.stores;
   const restores = new Map<string, Promise<boolean>>();
 
   const browserConversationOwner: PageOwnership['browserConversationOwner'] = (
     pageId,
     pages = browser.snapshot().openBrowserPageState,
   ) => {
-    const taskId = tabs.resolveTaskId(pageId) || pages.find(({ id }) => id === pageId)?.taskOwnerId?.trim();
+    const taskId =
+      taskTabs.resolveTaskId(pageId) || pages.find(({ id }) => id === pageId)?.taskOwnerId?.trim();
     return taskId ? { kind: 'task', id: taskId } : { kind: 'page', id: pageId };
   };
 

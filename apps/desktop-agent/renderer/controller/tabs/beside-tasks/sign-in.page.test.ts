@@ -51,7 +51,7 @@ test('every task that waits for Google hears of a sign-in that another place beg
   const page = {
     stores: {
       browser: { resources, snapshot: () => ({ activeBrowserViewId: 'elsewhere' }) },
-      tabs: { pages: () => Object.keys(asked).map((taskId) => ({ taskId })) },
+      taskTabs: { pages: () => Object.keys(asked).map((taskId) => ({ taskId })) },
     },
     browserEvents: { tell: () => {} },
     browser: { closeOpenBrowserPage: () => {} },
@@ -125,7 +125,7 @@ test.for([
       stores: {
         browser: { snapshot: () => ({ activeBrowserViewId: 'page' }), isBrowserPanelVisible: () => true },
         task: { resources: {}, snapshot: () => waiting },
-        tabs: { session: () => undefined },
+        taskTabs: { session: () => undefined },
         workspace: { snapshot: () => ({}) },
         view: {},
       },

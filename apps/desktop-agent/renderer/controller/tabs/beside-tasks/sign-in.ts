@@ -118,7 +118,7 @@ export function createSignIn(page: PageParts): SignIn {
       preserveBrowser: true,
       ...(workflowId && {
         execute: (signal: AbortSignal, { taskId }: LocalTurnContext) =>
-          replayAfterLogin(page, workflowId, { signal, pageId: page.stores.tabs.nativeIdFor(taskId) }),
+          replayAfterLogin(page, workflowId, { signal, pageId: page.stores.taskTabs.nativeIdFor(taskId) }),
       }),
     };
   }
@@ -263,7 +263,7 @@ function waitsForSignIn(taskId: string, provider: string): boolean {
  * other tasks had begun.
  */
 function answerOtherTasks({ stores }: PageParts, taskId: string | undefined): void {
-  for (const other of stores.tabs.pages()) {
+  for (const other of stores.taskTabs.pages()) {
     if (other.taskId !== taskId && waitsForSignIn(other.taskId, 'google_workspace'))
       feature('taskInput').submitResult({ confirmed: true }, other.taskId);
   }

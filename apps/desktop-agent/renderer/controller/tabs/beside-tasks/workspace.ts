@@ -7,7 +7,7 @@ const FINISHED = ['completed', 'needs_input', 'blocked', 'failed', 'cancelled', 
 
 /** Moves the window between a task, a task beside its page, and a page of the user's own. */
 export function createBrowserWorkspace(page: PageParts): BrowserWorkspace {
-  const { browser, task, tabs, workspace, view } = page.stores;
+  const { browser, task, taskTabs, workspace, view } = page.stores;
 
   function prepareBrowserWorkspace({ taskContext = isTaskInView() } = {}): boolean {
     page.taskView.rememberViewportPosition();
@@ -38,7 +38,7 @@ export function createBrowserWorkspace(page: PageParts): BrowserWorkspace {
   }
 
   function retainIfFinished(taskId: string): void {
-    const snapshot = tabs.get(taskId)?.snapshot;
+    const snapshot = taskTabs.get(taskId)?.snapshot;
     if (!FINISHED.includes(String(snapshot?.result?.status))) return;
     const scrollTop = page.taskView.taskViewportScroller()?.scrollTop ?? 0;
     const presentation = task.presentation(taskId);

@@ -33,7 +33,7 @@ export type AddressBox = ReturnType<typeof createAddressBox>;
 
 /** The address box: its suggestions, the completion of a host, and what Enter and Escape do. */
 export function createAddressBox(page: PageParts) {
-  const { browser, workspace, tabs, view } = page.stores;
+  const { browser, workspace, taskTabs, view } = page.stores;
   const { typedAddresses } = browser.resources;
   const box = view.browserAddress ?? document.createElement('input');
   const list = feature('addressSuggestions');
@@ -252,11 +252,11 @@ export function createAddressBox(page: PageParts) {
     const isListLate = rows.length === 0 && mayCompleteText(text);
     endTyping();
     const isUntouched = refreshes.begin();
-    const taskId = tabs.taskId(text);
+    const taskId = taskTabs.taskId(text);
     if (!text) return;
     const isUnchanged = !isInternalUrl(text) && text === writtenAddress(shownUrl());
     if (!inNewTab && (isUnchanged || isShown(typedBrowserUrl(text)))) return reload();
-    if (taskId) return page.browser.openExistingBrowserPage(tabs.url(taskId));
+    if (taskId) return page.browser.openExistingBrowserPage(taskTabs.url(taskId));
     if (HOME.test(text)) await page.navigation.enterInternalHomeBrowser();
     else if (/^orvanta:\/\/agents\//i.test(text)) await page.browser.openInAppBrowser(text);
     else if (parseInternalTabUrl(text.toLowerCase()))

@@ -41,7 +41,7 @@ test('a closed tab is opened again once, from the list or by the shortcut', asyn
         listedPage: () => undefined,
         snapshot: () => ({ browserTabOrder: ['forgotten', 'terms', 'shop'] }),
       },
-      tabs: {
+      taskTabs: {
         resolveTaskId: (id: string) => (id === 'poem' ? id : ''),
         get: () => undefined,
         nativeIdFor: () => '',
@@ -142,7 +142,7 @@ test('a closed tab keeps its place over a start, in its own window', async () =>
         listedPage: () => undefined,
         snapshot: () => ({ browserTabOrder: ['home', 'shop', 'news'] }),
       },
-      tabs: { resolveTaskId: () => '', get: () => undefined, nativeIdFor: () => '' },
+      taskTabs: { resolveTaskId: () => '', get: () => undefined, nativeIdFor: () => '' },
     },
     browser: { closeOpenBrowserPage: async () => true, renderOpenBrowserPages() {} },
   } as unknown as PageParts;

@@ -37,7 +37,7 @@ const StoredTabs = v.array(
 
 /** The tabs that the user closed lately, newest first. They outlast a reload of the window's page. */
 export function createClosedTabs(page: PageParts) {
-  const { browser, tabs } = page.stores;
+  const { browser, taskTabs } = page.stores;
   let closed = storedTabs(sessionStorage.getItem(STORAGE_KEY));
   const inTurn = createSequence();
   const places = createClosedPlaces();
@@ -63,7 +63,7 @@ export function createClosedTabs(page: PageParts) {
     changeConversations((all) => all.filter((one) => one.taskId !== taskId));
 
   const pageIdOf = (id: string) =>
-    tabs.nativeIdFor(browser.listedPage(id)?.taskOwnerId || tabs.resolveTaskId(id)) || id;
+    taskTabs.nativeIdFor(browser.listedPage(id)?.taskOwnerId || taskTabs.resolveTaskId(id)) || id;
 
   /** Takes over what was closed, or opened again, in other windows. */
   async function catchUp(): Promise<void> {
@@ -144,11 +144,11 @@ export function createClosedTabs(page: PageParts) {
     /** Closes the tab, and remembers it once it is gone, unless it was private. False when it stays. */
     async close({ id, url, title, iconUrl, spaceId, internal, isTask }: ClosingTab): Promise<boolean> {
       const listed = browser.listedPage(id);
-      const taskId = listed?.taskOwnerId || tabs.resolveTaskId(id);
-      const isPrivate = listed?.incognito || tabs.get(taskId)?.incognito;
+      const taskId = listed?.taskOwnerId || taskTabs.resolveTaskId(id);
+      const isPrivate = listed?.incognito || taskTabs.get(taskId)?.incognito;
       const options = { detachTask: isTask, preserveAssistantThread: true };
       const place = browser.snapshot().browserTabOrder.indexOf(id);
-      const ownPage = listed ?? browser.listedPage(tabs.nativeIdFor(taskId));
+      const ownPage = listed ?? browser.listedPage(taskTabs.nativeIdFor(taskId));
       const isConversation = taskId !== '' && (ownPage?.url ?? BLANK_URL) === BLANK_URL;
       // The host offers it again before it is gone.
       if (!isPrivate) places.remember([id, ownPage?.id ?? id], place);
@@ -224,7 +224,7 @@ async function reopenByHost(
 function reopen(page: PageParts, tab: RecentlyClosedTab): Promise<unknown> {
   const { id, url, title, taskId, internal, savedAppId, savedAppAccountId, savedAppLaunch } = tab;
   if (id === HOME_TAB_ID) return page.browser.openExistingBrowserPage(id);
-  if (taskId) return page.browser.openExistingBrowserPage(page.stores.tabs.url(taskId));
+  if (taskId) return page.browser.openExistingBrowserPage(page.stores.taskTabs.url(taskId));
   if (internal) return page.documents.openInternalAddress(url);
   const app = { savedAppId, savedAppAccountId, savedAppLaunch };
   return page.browser.openNewBrowserTab({

@@ -16,7 +16,7 @@ function showEmptyTab(closePage: (id: string) => Promise<object>) {
   const writtenBeside = new Set<string>();
   const page = {
     askSession: { isWrittenBeside: (id: string) => writtenBeside.has(id) },
-    stores: { browser, workspace, tabs: new TaskTabs() },
+    stores: { browser, workspace, taskTabs: new TaskTabs() },
     browser: { renderOpenBrowserPages: () => {} },
     browserEvents: { on },
     lifetime: { add: () => {} },

@@ -3,14 +3,14 @@ import { insertTabAt } from './tab-order.ts';
 
 /** What a person begins in an empty tab, such as a task or Preferences, takes its place: the empty one closes. */
 export function replaceEmptyTabs({ stores, browser, browserEvents, askSession, lifetime }: PageParts): void {
-  const { workspace, tabs, browser: pages } = stores;
+  const { workspace, taskTabs, browser: pages } = stores;
   let emptyId = '';
   /** The tabs that stood beside it when it was chosen. Whoever turns to one of them wants to come back. */
   let others: readonly string[] = [];
 
   const isEmpty = (id: string) => {
     const listed = pages.listedPage(id);
-    const isFree = !listed?.taskOwnerId && !tabs.ownerOfNative(id);
+    const isFree = !listed?.taskOwnerId && !taskTabs.ownerOfNative(id);
     // What is still being written in its address box, or beside it, would be lost with it.
     const isUsed = pages.resources.typedAddresses.has(id) || askSession.isWrittenBeside(id);
     return pages.isBlank(id) && !listed?.openerId && isFree && !isUsed;

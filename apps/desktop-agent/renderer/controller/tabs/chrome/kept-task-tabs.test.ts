@@ -30,7 +30,7 @@ test('open tasks are listed again after a start, but nothing of those that are p
     const tabs = new TaskTabs();
     const workspace = new WorkspaceStateStore();
     const unsentText = { isUnheardOf: (taskId: string) => taskId === 'on its way', takeLeft };
-    const page = { stores: { tabs, workspace }, unsentText } as unknown as PageParts;
+    const page = { stores: { taskTabs: tabs, workspace }, unsentText } as unknown as PageParts;
     const kept = createKeptTaskTabs(page, () => {});
     kept.restore({ ownKey: `start ${++starts}`, takesAll: true, otherWindows: ['beside'] });
     return {

@@ -12,7 +12,7 @@ const LONGEST_TITLE = 120;
 const MOST_KEPT = 200;
 
 export function createKeptTaskTabs(page: PageParts, onDeleted: () => void) {
-  const { tabs, workspace } = page.stores;
+  const { taskTabs, workspace } = page.stores;
   const { getUiPreference, setUiPreference } = window.OrvanPreferenceStorage;
   /**
    * The window's key. Empty until the list has been put back: what is there before that must not replace it.
@@ -29,9 +29,9 @@ export function createKeptTaskTabs(page: PageParts, onDeleted: () => void) {
 
   function list(tasks: readonly KeptTask[]): void {
     for (const { id, title, spaceId, minimized, isShownFirst } of tasks) {
-      const known = tabs.get(id);
+      const known = taskTabs.get(id);
       if (known) known.cameWithPage = false;
-      const tab = known ? undefined : tabs.open(id, title, { spaceId, privateSession: false });
+      const tab = known ? undefined : taskTabs.open(id, title, { spaceId, privateSession: false });
       if (!tab) continue;
       tab.minimized = minimized;
       if (isShownFirst) workspace.rememberTab(spaceId ?? GENERAL_SPACE_KEY, tab.id);
@@ -39,10 +39,10 @@ export function createKeptTaskTabs(page: PageParts, onDeleted: () => void) {
   }
 
   function forgetDeletedTasks(): void {
-    for (const { taskId, snapshot } of tabs.pages()) {
+    for (const { taskId, snapshot } of taskTabs.pages()) {
       deleted.set(taskId, snapshot?.revision);
       // There is nothing left that it could show.
-      if (!snapshot) tabs.close(taskId);
+      if (!snapshot) taskTabs.close(taskId);
     }
     kept = [];
     setUiPreference('openTaskTabs', '{}');
@@ -108,7 +108,7 @@ export function createKeptTaskTabs(page: PageParts, onDeleted: () => void) {
       let order = pageIds;
       const tasks = (added ?? kept).toSorted((a, b) => a.place - b.place);
       for (const { id, place, after, before, ...task } of tasks) {
-        const tab = tabs.get(id);
+        const tab = taskTabs.get(id);
         if (!tab || task.minimized || task.spaceId !== spaceId) continue;
         const others = order.filter((pageId) => pageId !== tab.nativeId && pageId !== tab.id);
         const last = others.indexOf(after);
@@ -123,7 +123,7 @@ export function createKeptTaskTabs(page: PageParts, onDeleted: () => void) {
       if (!windowId) return;
       const before = new Map(kept.map((task) => [task.id, task]));
       const places = strip.filter((tab) => tab.id !== HOME_TAB_ID);
-      const now = tabs
+      const now = taskTabs
         .pages()
         // One without a snapshot was never saved, unless it is still as it came back. A private one leaves no trace.
         .filter(({ taskId, snapshot, detached, incognito }) => {

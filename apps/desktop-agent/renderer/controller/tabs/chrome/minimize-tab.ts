@@ -7,7 +7,7 @@ import { successorOf } from './tab-order.ts';
 
 /** Gives the function that takes a tab out of the strip while it stays open in its Space. */
 export function createMinimizing(page: PageParts): (tabId: string) => Promise<void> {
-  const { browser, tabs } = page.stores;
+  const { browser, taskTabs } = page.stores;
   const list = feature('minimizedTabs');
   const minimizing = new Set<string>();
 
@@ -22,7 +22,7 @@ export function createMinimizing(page: PageParts): (tabId: string) => Promise<vo
       if (answer?.ok) page.browser.handleOpenBrowserPages(answer.pages);
       return answer?.ok === true;
     }
-    const record = tabs.get(taskId);
+    const record = taskTabs.get(taskId);
     if (!record || record.detached) return false;
     record.minimized = true;
     page.browser.renderOpenBrowserPages();

@@ -153,7 +153,7 @@ function buildTabListEntries(
 ): Row[] {
   const { openBrowserPageState, homeTabMinimized } = stores.browser.snapshot();
   const isRendered = (id: string) => rendered.some((tab) => tab.id === id);
-  const elsewhere = stores.tabs.pages().filter(({ id, detached }) => !detached && !isRendered(id));
+  const elsewhere = stores.taskTabs.pages().filter(({ id, detached }) => !detached && !isRendered(id));
   const tabs = [
     ...rendered,
     ...elsewhere.map((record) => taskTabView(stores, sources, record)),
@@ -162,7 +162,7 @@ function buildTabListEntries(
 
   function tabRow(tab: BrowserTabView): Row {
     const isHome = tab.id === HOME_TAB_ID;
-    const isMinimized = isHome ? homeTabMinimized : stores.tabs.get(tab.taskId)?.minimized;
+    const isMinimized = isHome ? homeTabMinimized : stores.taskTabs.get(tab.taskId)?.minimized;
     return {
       ...tab,
       spaceId: isHome ? stores.workspace.snapshot().activeSpaceId : tab.spaceId,
@@ -176,7 +176,7 @@ function buildTabListEntries(
   }
 
   function pageRow(listed: PageListEntry): Row {
-    const taskId = listed.taskOwnerId || stores.tabs.ownerOfNative(listed.id);
+    const taskId = listed.taskOwnerId || stores.taskTabs.ownerOfNative(listed.id);
     const tab =
       tabs.find((one) => one.id === listed.id) ?? tabs.find((one) => one.isTask && one.taskId === taskId);
     const app = savedAppOf(sources, listed);
@@ -190,7 +190,7 @@ function buildTabListEntries(
       fallbackIconUrl: app?.iconUrl || icons.fallbackIconUrl,
       secondaryFallbackIconUrl: app?.fallbackIconUrl || '',
       searchText: app?.title ?? '',
-      state: listed.minimized || stores.tabs.get(taskId)?.minimized ? 'minimized' : 'open',
+      state: listed.minimized || stores.taskTabs.get(taskId)?.minimized ? 'minimized' : 'open',
       closable: !listed.internal && !tab?.isPending,
       active: listed.active || tab?.isActive === true,
       incognito: listed.incognito,

@@ -30,7 +30,7 @@ interface ExpectedDrop {
 
 /** Draws the tab strip from the stores, keeps its order, and answers what the user does with it. */
 export function createTabStrip(page: PageParts): TabStripController {
-  const { browser, workspace, tabs } = page.stores;
+  const { browser, workspace, taskTabs } = page.stores;
   const closedTabs = createClosedTabs(page);
   const tabList = createTabListController(page, closedTabs);
   const minimize = createMinimizing(page);
@@ -54,7 +54,7 @@ export function createTabStrip(page: PageParts): TabStripController {
   const meantTab = createMeantTab(page, () => rendered);
   const trail = createTabTrail((tabId) => {
     const linkedFrom = browser.listedPage(tabId)?.openerId ?? browser.resources.linkedPageOpeners.get(tabId);
-    return linkedFrom ? (tabs.forNative(linkedFrom)?.id ?? linkedFrom) : meantTab.leftFor(tabId);
+    return linkedFrom ? (taskTabs.forNative(linkedFrom)?.id ?? linkedFrom) : meantTab.leftFor(tabId);
   });
   let held: { pages?: readonly PageListEntry[] | undefined } | undefined;
 
@@ -110,7 +110,7 @@ export function createTabStrip(page: PageParts): TabStripController {
   async function leaveEmptySpace(): Promise<void> {
     const pages = browser.snapshot().openBrowserPageState.filter(({ minimized }) => !minimized);
     const [last] = pages.toSorted((one, other) => other.lastActivatedAt - one.lastActivatedAt);
-    const task = tabs.pages().find(({ detached, minimized }) => !detached && !minimized);
+    const task = taskTabs.pages().find(({ detached, minimized }) => !detached && !minimized);
     if (last) await returnToSpace(page, spaceOfPage(last));
     else if (task) await returnToSpace(page, task.spaceId);
   }
@@ -218,7 +218,7 @@ export function createTabStrip(page: PageParts): TabStripController {
     workspace.subscribe((now) => {
       if (now.selectionEpoch === selectionEpoch) return;
       selectionEpoch = now.selectionEpoch;
-      const record = tabs.pages().find(({ id, nativeId }) => [id, nativeId].includes(now.selectedTabId));
+      const record = taskTabs.pages().find(({ id, nativeId }) => [id, nativeId].includes(now.selectedTabId));
       if (record) record.minimized = false;
       render();
     }),
@@ -312,7 +312,7 @@ export function createTabStrip(page: PageParts): TabStripController {
       render();
     },
     ownTaskFor: keptTasks.ownTaskFor,
-    tabLeftOnScreen: () => tabs.get(keptTasks.leftTaskId())?.id ?? order()[0] ?? '',
+    tabLeftOnScreen: () => taskTabs.get(keptTasks.leftTaskId())?.id ?? order()[0] ?? '',
     reopenLastClosed: closedTabs.reopenLast,
     tabReopened(tab) {
       const place = closedTabs.reopened(tab);
@@ -345,7 +345,7 @@ function besideOpeners(
 }
 
 /** A window made for a torn-off tab has no Home tab and closes with its last tab, unless it is the last window. */
-function createEmptyWindowCloser({ stores: { browser, tabs } }: PageParts, onKept: () => void) {
+function createEmptyWindowCloser({ stores: { browser, taskTabs } }: PageParts, onKept: () => void) {
   let isTabOnly = new URLSearchParams(location.search).get('window') === 'tab-only';
   let hadTabs = false;
   return Object.freeze({
@@ -353,7 +353,7 @@ function createEmptyWindowCloser({ stores: { browser, tabs } }: PageParts, onKep
     async afterRender() {
       if (!isTabOnly) return;
       const { openBrowserPageState, openingBrowserPage } = browser.snapshot();
-      const hasTabs = openBrowserPageState.length > 0 || tabs.pages().some((record) => !record.detached);
+      const hasTabs = openBrowserPageState.length > 0 || taskTabs.pages().some((record) => !record.detached);
       hadTabs ||= hasTabs;
       if (hasTabs || !hadTabs || openingBrowserPage) return;
       const answer = await window.orvanBrowser?.closeEmptyWindow?.().catch(() => undefined);
@@ -365,10 +365,10 @@ function createEmptyWindowCloser({ stores: { browser, tabs } }: PageParts, onKep
 }
 
 function getTaskInteraction(page: PageParts, taskId: string): PendingTaskInteraction | undefined {
-  const { tabs, task } = page.stores;
+  const { taskTabs, task } = page.stores;
   const question = feature('taskInput').describe(taskId);
   if (question) return question;
-  const approval = tabs.session(taskId)?.inlineApproval;
+  const approval = taskTabs.session(taskId)?.inlineApproval;
   if (approval)
     return { type: 'approval', approvalId: approval.id, options: structuredClone(approval.options) };
   return taskId === task.snapshot().currentTaskId ? page.chromeSources.getCurrentTaskSetup() : undefined;

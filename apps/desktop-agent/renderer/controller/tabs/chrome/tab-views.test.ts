@@ -31,7 +31,9 @@ test.each([
   workspace.update({ activeSpaceId: 'work', selectedTabId, selectedTabDocumentKind: kind });
   const browser = { snapshot: () => ({ openBrowserPageState: [], browserTabOrder: [] }) };
   const task = { snapshot: () => ({ currentTaskId: 'Trip' }) };
-  const stores = { tabs, workspace, browser, task } as unknown as Parameters<typeof buildTabViews>[0];
+  const stores = { taskTabs: tabs, workspace, browser, task } as unknown as Parameters<
+    typeof buildTabViews
+  >[0];
   const sources = { savedAppIconUrl: () => '', needsAnswer: () => false };
   expect(buildTabViews(stores, sources, { hasHome: false }).map(({ title }) => title)).toEqual(titles);
 });
@@ -49,7 +51,7 @@ test.each([
   const task = { snapshot: () => ({ currentTaskId: '' }) };
   const workspace = new WorkspaceStateStore();
   workspace.update({ activeSpaceId: 'work' });
-  const stores = { tabs: new TaskTabs(), workspace, browser, task };
+  const stores = { taskTabs: new TaskTabs(), workspace, browser, task };
   const sources = { savedAppIconUrl: () => '', needsAnswer: () => false };
   const views = buildTabViews(stores as unknown as Parameters<typeof buildTabViews>[0], sources, {
     hasHome: false,

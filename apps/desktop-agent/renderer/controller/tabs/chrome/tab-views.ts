@@ -18,7 +18,7 @@ interface TabSource extends Partial<Omit<PageListEntry, 'id' | 'url'>> {
   readonly nativeId?: string | undefined;
 }
 
-type Stores = Pick<PageStores, 'browser' | 'workspace' | 'tabs' | 'task'>;
+type Stores = Pick<PageStores, 'browser' | 'workspace' | 'taskTabs' | 'task'>;
 type IconSources = Pick<ChromeSources, 'savedAppIconUrl' | 'needsAnswer'>;
 
 const HOME_TAB: TabSource = { id: HOME_TAB_ID, url: HOME_ADDRESS, title: 'New tab', internal: true };
@@ -32,15 +32,15 @@ export function buildTabViews(
   sources: IconSources,
   { hasHome }: { readonly hasHome: boolean },
 ) {
-  const { browser, workspace, tabs } = stores;
+  const { browser, workspace, taskTabs } = stores;
   const { homeTabClosed, homeTabMinimized, dragBrowserPageOrder, browserTabOrder } = browser.snapshot();
   const pages = visiblePages(stores);
   const home = hasHome && !homeTabClosed && !homeTabMinimized ? [HOME_TAB] : [];
-  const listed = [...home, ...taskTabs(stores, pages), ...webTabs(stores, pages)];
+  const listed = [...home, ...taskSources(stores, pages), ...webSources(stores, pages)];
 
   const order = dragBrowserPageOrder ?? browserTabOrder;
   function position({ id, nativeId }: TabSource): number {
-    const names = [id, nativeId, tabs.forNative(id)?.id];
+    const names = [id, nativeId, taskTabs.forNative(id)?.id];
     const index = order.findIndex((placed) => names.includes(placed));
     return index >= 0 || id === HOME_TAB_ID ? index : order.length;
   }
@@ -122,7 +122,10 @@ function taskSource({ id, url, title, incognito, spaceId, taskId, nativeId }: Ta
 }
 
 /** A task's tab stands for the task's page too. */
-function taskTabs({ tabs, task, workspace, browser }: Stores, pages: readonly TabSource[]): TabSource[] {
+function taskSources(
+  { taskTabs, task, workspace, browser }: Stores,
+  pages: readonly TabSource[],
+): TabSource[] {
   const { currentTaskId } = task.snapshot();
   const { activeSpaceId, selectedTabId, selectedTabDocumentKind: kind } = workspace.snapshot();
   // A task stays the current one behind Home, a web page and a page of ours, which may be of another Space. One that
@@ -130,11 +133,11 @@ function taskTabs({ tabs, task, workspace, browser }: Stores, pages: readonly Ta
   const isBehind =
     kind === 'web' ||
     kind === 'home' ||
-    (kind === 'internal' && tabs.taskId(selectedTabId) !== currentTaskId);
+    (kind === 'internal' && taskTabs.taskId(selectedTabId) !== currentTaskId);
   const shownTaskId = isBehind ? undefined : currentTaskId;
   const isShown = ({ detached, minimized, spaceId, taskId }: TaskTabRecord) =>
     !detached && !minimized && (spaceId === activeSpaceId || taskId === shownTaskId);
-  return tabs
+  return taskTabs
     .pages()
     .filter(isShown)
     .map((record) => {
@@ -154,22 +157,25 @@ function taskTabs({ tabs, task, workspace, browser }: Stores, pages: readonly Ta
     });
 }
 
-function webTabs({ tabs, task, workspace, browser }: Stores, pages: readonly TabSource[]): TabSource[] {
+function webSources(
+  { taskTabs, task, workspace, browser }: Stores,
+  pages: readonly TabSource[],
+): TabSource[] {
   const { openingBrowserPage: opening, browserLoadFailure: failure } = browser.snapshot();
   // The host may list the page that a task is opening before anyone has said whose it is.
   const openingForTask =
-    opening && tabs.get(opening.taskOwnerId)
+    opening && taskTabs.get(opening.taskOwnerId)
       ? pages.find(
           ({ id, url, active }) => active && (url === opening.url || !opening.previousPageIds.has(id)),
         )
       : undefined;
   const behindTask =
-    workspace.snapshot().historyTaskChromeOpen && tabs.get(task.snapshot().currentTaskId)?.nativeId;
+    workspace.snapshot().historyTaskChromeOpen && taskTabs.get(task.snapshot().currentTaskId)?.nativeId;
   const isOwnTab = (page: TabSource) =>
     page !== openingForTask &&
     page.id !== behindTask &&
     page.url !== HOME_ADDRESS &&
-    !tabs.get(page.taskOwnerId || tabs.ownerOfNative(page.id));
+    !taskTabs.get(page.taskOwnerId || taskTabs.ownerOfNative(page.id));
   return pages.filter(isOwnTab).map((page) => {
     // What could not open stands in the place of the page, which the host still has.
     if (failure?.kind === 'error' && failure.id === page.id && failure.url && failure.url !== page.url)
@@ -192,11 +198,16 @@ function seemsActive(stores: Stores, tab: TabSource, tabCount: number): boolean 
   return tab.taskId === stores.task.snapshot().currentTaskId && (historyTaskChromeOpen || showsPage);
 }
 
-function tabView({ tabs }: Stores, sources: IconSources, tab: TabSource, isActive: boolean): BrowserTabView {
+function tabView(
+  { taskTabs }: Stores,
+  sources: IconSources,
+  tab: TabSource,
+  isActive: boolean,
+): BrowserTabView {
   const isBlank = tab.url === BLANK_URL;
   const blankTitle = tab.incognito ? 'New incognito tab' : 'New tab';
   const title = isBlank ? blankTitle : tab.title || browserDisplayDomain(tab.url);
-  const taskId = tab.taskId || tab.taskOwnerId || tabs.ownerOfNative(tab.id);
+  const taskId = tab.taskId || tab.taskOwnerId || taskTabs.ownerOfNative(tab.id);
   return {
     id: tab.id,
     spaceId: tab.spaceId ?? tab.launchContextSpaceId ?? null,

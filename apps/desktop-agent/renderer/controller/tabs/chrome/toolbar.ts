@@ -21,7 +21,7 @@ const HEADER_BACK = {
 
 /** Back, forward, reload and zoom, for the page on screen or for the task whose tab is selected. */
 export function createBrowserNavigation(page: PageParts) {
-  const { browser, workspace, tabs, task } = page.stores;
+  const { browser, workspace, taskTabs, task } = page.stores;
   const buttons = window.OrvanRenderer.surfaceState('browserNavigation');
   const header = window.OrvanRenderer.surfaceState('taskHeader');
   const host = window.orvanBrowser;
@@ -33,7 +33,7 @@ export function createBrowserNavigation(page: PageParts) {
   drawContentZoom();
 
   const activePage = () => browser.snapshot().activeBrowserViewId;
-  const currentTask = () => tabs.get(task.snapshot().currentTaskId);
+  const currentTask = () => taskTabs.get(task.snapshot().currentTaskId);
   const isHome = () => workspace.snapshot().selectedTabDocumentKind === 'home';
   const hasLoadedPage = () => Boolean(activePage()) && browser.snapshot().currentBrowserUrl !== BLANK_URL;
 
@@ -45,7 +45,7 @@ export function createBrowserNavigation(page: PageParts) {
 
   /** The task whose conversation lies behind the page on screen. Beside its conversation a page has nothing before it. */
   function coveredTask() {
-    const owner = tabs.forNative(activePage() ?? '');
+    const owner = taskTabs.forNative(activePage() ?? '');
     return owner?.browserContext?.kind === 'task' ? undefined : owner;
   }
 

@@ -13,7 +13,7 @@ test('a page stays in its window while something waits beside it that cannot go 
   const page = {
     stores: {
       browser: { listedPage: (id: string) => ({ id }) },
-      tabs: { taskId: () => '' },
+      taskTabs: { taskId: () => '' },
       workspace: { snapshot: () => ({}) },
     },
     browser: { successorAfterClose: () => '' },
@@ -50,7 +50,7 @@ test('a task at rest leaves its window only when its conversation is saved and n
   const page = {
     stores: {
       task: { resources: {} },
-      tabs: { taskId: () => 'task', get: () => ({ nativeId: 'page', snapshot: {} }) },
+      taskTabs: { taskId: () => 'task', get: () => ({ nativeId: 'page', snapshot: {} }) },
       workspace: { snapshot: () => ({}) },
     },
     browser: { successorAfterClose: () => '' },

@@ -19,7 +19,7 @@ export function screenPointOf({ screenX: x, screenY: y }: DragEvent): ScreenPoin
 }
 
 export function createTabDeparture(page: PageParts, { list, bar }: { list: HTMLElement; bar: HTMLElement }) {
-  const { browser, tabs, workspace } = page.stores;
+  const { browser, taskTabs, workspace } = page.stores;
   const host = window.orvanBrowser;
 
   function isAtRest(taskId: string): boolean {
@@ -35,9 +35,9 @@ export function createTabDeparture(page: PageParts, { list, bar }: { list: HTMLE
 
   /** The host's page that would go with the tab. A task takes its page along only while it is at rest. */
   function tearOffCandidate(tabId: string): string | undefined {
-    const taskId = tabs.taskId(tabId);
+    const taskId = taskTabs.taskId(tabId);
     if (!taskId) return page.askSession.canMove(tabId) ? browser.listedPage(tabId)?.id : undefined;
-    const tab = tabs.get(taskId);
+    const tab = taskTabs.get(taskId);
     const isFree = !isUnsaved(taskId) && !page.unsentText.isLeftIn(taskId);
     const mayLeave = isAtRest(taskId) && isFree && tab?.snapshot && !tab.incognito;
     return mayLeave ? tab.nativeId : undefined;
@@ -73,7 +73,7 @@ export function createTabDeparture(page: PageParts, { list, bar }: { list: HTMLE
   function prepareLeave(tabId: string): (pages: readonly PageListEntry[]) => Promise<unknown> {
     const successor = page.browser.successorAfterClose(tabId);
     const wasSelected = workspace.snapshot().selectedTabId === tabId;
-    const isTask = tabs.taskId(tabId) !== '';
+    const isTask = taskTabs.taskId(tabId) !== '';
     return async (pages) => {
       if (isTask) {
         const moved = { detachTask: true, preserveAssistantThread: true, pageMoved: true };
@@ -90,7 +90,7 @@ export function createTabDeparture(page: PageParts, { list, bar }: { list: HTMLE
 
   /** Gives the host a private task, which is saved nowhere: its next window finds it in the host's memory. */
   async function shareTask(taskId: string): Promise<boolean> {
-    const snapshot = tabs.get(taskId)?.snapshot;
+    const snapshot = taskTabs.get(taskId)?.snapshot;
     const answer = snapshot && (await host?.publishTaskState?.(taskId, { snapshot }).catch(() => null));
     return answer?.ok === true;
   }
@@ -99,7 +99,7 @@ export function createTabDeparture(page: PageParts, { list, bar }: { list: HTMLE
   async function detach(tabId: string, release: ScreenPoint): Promise<unknown> {
     if (tabId === HOME_TAB_ID) return;
     const point = release ? { screenX: release.x, screenY: release.y } : {};
-    const taskId = tabs.taskId(tabId);
+    const taskId = taskTabs.taskId(tabId);
     if (!taskId) {
       if (!page.askSession.canMove(tabId))
         return feature('toast').show('This tab can move when your messages in Ask are sent or removed.');
@@ -107,7 +107,7 @@ export function createTabDeparture(page: PageParts, { list, bar }: { list: HTMLE
       const answer = await host?.detachPage?.(tabId, point).catch(() => null);
       return answer?.ok && leave(answer.pages);
     }
-    const tab = tabs.get(taskId);
+    const tab = taskTabs.get(taskId);
     // This window alone has it, and would no longer show it.
     if (page.unsentText.isLeftIn(taskId))
       return feature('toast').show('This task can move when your messages to it are sent or removed.');

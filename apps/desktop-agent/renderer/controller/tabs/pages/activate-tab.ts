@@ -20,7 +20,7 @@ import {
 export function createTabActivation(
   page: PageParts,
 ): Pick<TabSwitching, 'openExistingBrowserPage' | 'openTaskDocument'> {
-  const { browser, task, tabs, workspace, view } = page.stores;
+  const { browser, task, taskTabs, workspace, view } = page.stores;
   /** The tab in which Home's field was written last. New tabs all have the same one, with the same text. */
   let questionIn = '';
   if (view.startInput) page.lifetime.listen(view.startInput, 'input', () => (questionIn = shownTabId(page)));
@@ -32,8 +32,9 @@ export function createTabActivation(
     page.browser.scheduleBrowserSurfaceSync(0, { replaceDeadline: true });
     const isLatest = browser.beginEpoch('tabCloseEpoch');
     const entry = browser.listedPage(tabId);
-    const taskId = tabs.resolveTaskId(tabId) || tabs.taskId(entry?.url) || (entry?.taskOwnerId?.trim() ?? '');
-    const pendingTabId = taskId ? tabs.url(taskId) : (entry?.id ?? '');
+    const taskId =
+      taskTabs.resolveTaskId(tabId) || taskTabs.taskId(entry?.url) || (entry?.taskOwnerId?.trim() ?? '');
+    const pendingTabId = taskId ? taskTabs.url(taskId) : (entry?.id ?? '');
     showPending(pendingTabId);
     try {
       if (taskId || tabId === HOME_TAB_ID) leaveAddressBox(page);
@@ -185,16 +186,16 @@ export function createTabActivation(
   }
 
   async function openTaskDocument(taskOrTabId: string, options: TabActivationOptions = {}) {
-    const taskId = tabs.taskId(taskOrTabId.trim()) || taskOrTabId.trim();
+    const taskId = taskTabs.taskId(taskOrTabId.trim()) || taskOrTabId.trim();
     if (!taskId) return false;
     const chatPage =
-      options.forceHistoryRestore || tabs.get(taskId) ? undefined : page.assistant.pageOfChat(taskId);
+      options.forceHistoryRestore || taskTabs.get(taskId) ? undefined : page.assistant.pageOfChat(taskId);
     if (chatPage && !browser.isBlank(chatPage.id)) return showChatPage(chatPage, options);
-    if (!options.historyEntry) return openExistingBrowserPage(tabs.url(taskId), options);
+    if (!options.historyEntry) return openExistingBrowserPage(taskTabs.url(taskId), options);
     view.app?.classList.remove('is-internal-home', 'is-browsing', 'is-browser-assistant-open');
     const lease = workspace.beginTaskRestore();
     try {
-      return await openExistingBrowserPage(tabs.url(taskId), options);
+      return await openExistingBrowserPage(taskTabs.url(taskId), options);
     } finally {
       workspace.finishTaskRestore(lease);
     }

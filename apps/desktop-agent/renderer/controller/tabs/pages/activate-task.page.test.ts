@@ -25,7 +25,7 @@ test.each([
         snapshot: () => ({ openBrowserPageState: [ownPage] }),
       }),
       task: { snapshot: () => ({ currentTaskId: 'task' }) },
-      tabs: idle({ get: () => tab, restorableNativePage: () => ownPage }),
+      taskTabs: idle({ get: () => tab, restorableNativePage: () => ownPage }),
       workspace: idle({}),
     },
     browserSurface: idle({

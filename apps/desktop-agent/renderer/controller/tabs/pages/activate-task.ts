@@ -19,9 +19,9 @@ export async function activateTask(
   taskId: string,
   options: TabActivationOptions,
 ): Promise<boolean> {
-  const { browser, task, tabs, workspace } = page.stores;
-  const known = tabs.get(taskId);
-  const tab = known ?? tabs.open(taskId, 'Task', { spaceId: workspace.snapshot().activeSpaceId });
+  const { browser, task, taskTabs, workspace } = page.stores;
+  const known = taskTabs.get(taskId);
+  const tab = known ?? taskTabs.open(taskId, 'Task', { spaceId: workspace.snapshot().activeSpaceId });
   if (!tab) return false;
   Object.assign(tab, { detached: false, minimized: false });
   const isWanted = browser.beginEpoch('workspaceNavigationEpoch');
@@ -39,8 +39,8 @@ export async function activateTask(
       : await restoreTask(page, tab, options, isWanted);
 
   // Another task was chosen before this one was there: its tab would have neither name nor content.
-  if (!known && !isWanted() && !tabs.get(taskId)?.snapshot) {
-    tabs.close(taskId);
+  if (!known && !isWanted() && !taskTabs.get(taskId)?.snapshot) {
+    taskTabs.close(taskId);
     page.browser.renderOpenBrowserPages();
   }
   const isOnScreen = isShown && task.snapshot().currentTaskId === taskId;
@@ -123,7 +123,7 @@ async function restoreTask(
   isWanted: () => boolean,
 ): Promise<boolean> {
   const { keyboard } = page;
-  const { browser, task, tabs } = page.stores;
+  const { browser, task, taskTabs } = page.stores;
   const { taskId } = tab;
   const isLatest = browser.watchEpoch('tabCloseEpoch');
   const ownPage = await findOwnPage(page, tab);
@@ -147,7 +147,7 @@ async function restoreTask(
       deferFollowUpsUntilTabReady: true,
       leavesKeyboard:
         options.focusPage === false ||
-        keyboard.isInAddress(tabs.url(taskId)) ||
+        keyboard.isInAddress(taskTabs.url(taskId)) ||
         (ownPage && keyboard.fieldBeside(ownPage.id)) !== undefined,
       onSurfaceRestored() {
         isPageChat = true;
@@ -165,7 +165,7 @@ async function restoreTask(
       if (options.focusPage !== false && pageId && field) await returnToField(page, pageId, field);
       return true;
     }
-    const restored = tabs.get(taskId);
+    const restored = taskTabs.get(taskId);
     if (!restored) return false;
     restored.restoreFailed = false;
     page.browser.renderOpenBrowserPages();
@@ -187,10 +187,10 @@ async function restoreTask(
 
 /** The page that the task had. The host's last list may be older than that page. */
 async function findOwnPage(page: PageParts, tab: TaskTabRecord): Promise<HostPage | undefined> {
-  const { browser, tabs } = page.stores;
+  const { browser, taskTabs } = page.stores;
   const url = contextUrlOf(tab);
   const findIn = (pages: readonly HostPage[]) => {
-    const found = tabs.restorableNativePage(tab.taskId, pages);
+    const found = taskTabs.restorableNativePage(tab.taskId, pages);
     return found && (found.url === BLANK_URL || isWebUrl(found.url ?? '')) ? found : undefined;
   };
   const listed = findIn(browser.snapshot().openBrowserPageState);
@@ -201,8 +201,8 @@ async function findOwnPage(page: PageParts, tab: TaskTabRecord): Promise<HostPag
 
 /** Lays the window out for the task beside its page, which comes on screen once the task is there. */
 async function standBeside(page: PageParts, tab: TaskTabRecord, ownPage: HostPage) {
-  const { browser, tabs } = page.stores;
-  tabs.bindBrowserContext(tab.taskId, ownPage.id, normalizedHttpUrl(ownPage.url) || contextUrlOf(tab));
+  const { browser, taskTabs } = page.stores;
+  taskTabs.bindBrowserContext(tab.taskId, ownPage.id, normalizedHttpUrl(ownPage.url) || contextUrlOf(tab));
   const transition = await page.browserSurface.begin(surfaceFor(tab.taskId, ownPage.id));
   if (!transition) return null;
   page.browser.clearEmbeddedBrowserError();
@@ -235,7 +235,7 @@ async function showOwnPage(
 
 /** Takes away the tab of a conversation about a website: it goes on beside that page. */
 function dropTaskTab(page: PageParts, taskId: string): void {
-  page.stores.tabs.close(taskId);
+  page.stores.taskTabs.close(taskId);
   page.stores.task.deletePresentation(taskId);
   page.browser.renderOpenBrowserPages();
   page.assistant.syncBrowserComposerOverlay();

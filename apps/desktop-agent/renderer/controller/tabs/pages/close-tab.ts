@@ -28,7 +28,7 @@ type TabClosing = Omit<TabSwitching, 'openExistingBrowserPage' | 'openTaskDocume
 
 /** Closes tabs, and decides what the window shows in their place. */
 export function createTabClosing(page: PageParts): TabClosing {
-  const { browser, task, tabs, workspace } = page.stores;
+  const { browser, task, taskTabs, workspace } = page.stores;
   const { resources } = browser;
 
   function beginBrowserTabClose(tabId: string): TabCloseHandle | null {
@@ -62,7 +62,7 @@ export function createTabClosing(page: PageParts): TabClosing {
     if (!handle) return false;
     const isLatest = browser.beginEpoch('tabCloseEpoch');
     const close = { tabId, options, handle, isLatest, successor: page.browser.successorAfterClose(tabId) };
-    const taskId = tabs.resolveTaskId(tabId) || browser.listedPage(tabId)?.taskOwnerId?.trim();
+    const taskId = taskTabs.resolveTaskId(tabId) || browser.listedPage(tabId)?.taskOwnerId?.trim();
     try {
       return await (taskId ? closeTask(taskId, close) : closePage(close));
     } finally {
@@ -82,8 +82,8 @@ export function createTabClosing(page: PageParts): TabClosing {
   }
 
   async function closeTask(taskId: string, { tabId, options, handle, successor }: Close): Promise<boolean> {
-    const address = tabs.url(taskId);
-    const pageId = tabs.nativeIdFor(taskId) || (tabId === address ? '' : tabId);
+    const address = taskTabs.url(taskId);
+    const pageId = taskTabs.nativeIdFor(taskId) || (tabId === address ? '' : tabId);
     const { pendingTabId, selectedTabId } = workspace.snapshot();
     const wasPending = pendingTabId === address;
     if (wasPending) {
@@ -96,7 +96,7 @@ export function createTabClosing(page: PageParts): TabClosing {
     const returnsHome = isOnScreen && (successor === '' || successor === HOME_TAB_ID);
     if (isOnScreen && !returnsHome) await page.browser.openExistingBrowserPage(successor);
 
-    if (options.pageMoved) tabs.unbindNative(pageId);
+    if (options.pageMoved) taskTabs.unbindNative(pageId);
     const [isClosed] = await Promise.all([
       options.pageMoved || closeTaskBrowserPage(pageId),
       handle.animation,
@@ -119,15 +119,15 @@ export function createTabClosing(page: PageParts): TabClosing {
   }
 
   function removeTaskTab(taskId: string, { detachTask }: TabCloseOptions): void {
-    const tab = tabs.get(taskId);
+    const tab = taskTabs.get(taskId);
     if (detachTask && tab) {
       tab.detached = true;
       return;
     }
-    tabs.close(taskId);
+    taskTabs.close(taskId);
     task.deletePresentation(taskId);
     task.resources.streamedTaskIds.delete(taskId);
-    workspace.forgetTab(tabs.url(taskId));
+    workspace.forgetTab(taskTabs.url(taskId));
   }
 
   async function closeTaskBrowserPage(pageId: string): Promise<boolean> {
@@ -137,7 +137,7 @@ export function createTabClosing(page: PageParts): TabClosing {
     const answer = await closeAtHost(pageId);
     if (answer?.ok) {
       page.assistant.releasePageChat(pageId);
-      tabs.unbindNative(pageId);
+      taskTabs.unbindNative(pageId);
       browser.forgetPage(pageId);
       if (isActive()) browser.patch({ activeBrowserViewId: null });
     } else {
@@ -197,7 +197,7 @@ export function createTabClosing(page: PageParts): TabClosing {
     const keepForUrl = preserveAssistantThread && !entry?.incognito ? entry?.url : undefined;
     const threadId = page.assistant.releasePageChat(pageId, { keepForUrl });
     browser.forgetPage(pageId);
-    tabs.unbindNative(pageId);
+    taskTabs.unbindNative(pageId);
     workspace.forgetTab(pageId);
     if (!entry?.incognito || !threadId) return;
     const closePrivateBrowser = !remaining.some(({ incognito }) => incognito);

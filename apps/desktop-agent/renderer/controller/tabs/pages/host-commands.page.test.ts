@@ -15,7 +15,7 @@ test.for([
   const openNewBrowserTab = vi.fn();
   let reopen = async (_: object) => {};
   const page = {
-    stores: { browser: {}, tabs: new TaskTabs(), workspace },
+    stores: { browser: {}, taskTabs: new TaskTabs(), workspace },
     spaces: { whenLoaded: async () => {} },
     chromeSources: {
       getSpaces: () => [{ id: 'work' }, { id: 'trip' }],
@@ -44,7 +44,7 @@ test('an answer that another window has written grows here without the task bein
   const page = {
     stores: {
       browser: {},
-      tabs,
+      taskTabs: tabs,
       task: { snapshot: () => ({ currentTaskId: 'task' }) },
       scopes: { current: () => ({}) },
     },

@@ -123,17 +123,17 @@ function clearTheWay({ overlays, browser }: PageParts): void {
 
 /** Shows the tab that was left on screen, in the Space where it was: a task that is opened elsewhere moves there. */
 async function showTabLeftOnScreen(page: PageParts): Promise<unknown> {
-  const { tabs } = page.stores;
+  const { taskTabs } = page.stores;
   const tabId = page.tabStrip.tabLeftOnScreen();
-  const task = tabs.get(tabs.taskId(tabId));
+  const task = taskTabs.get(taskTabs.taskId(tabId));
   if (task) await page.spaces.beginIn(task.spaceId);
   return page.browser.openExistingBrowserPage(tabId);
 }
 
 /** Opens a closed tab again in its own Space. The screen is that of the person, who may have gone on to another one. */
 async function reopenTab(page: PageParts, closed: ClosedTabSnapshot): Promise<unknown> {
-  const { tabs } = page.stores;
-  const target = tabs.reopenTarget(closed);
+  const { taskTabs } = page.stores;
+  const target = taskTabs.reopenTarget(closed);
   const place = page.tabStrip.tabReopened(closed);
   await page.spaces.whenLoaded();
   // It may have been deleted since.
@@ -141,7 +141,7 @@ async function reopenTab(page: PageParts, closed: ClosedTabSnapshot): Promise<un
   const isSeen = await returnToSpace(page, spaceId);
   if (target.kind === 'task') {
     if (isSeen) return page.tabStrip.openAt(place, () => page.browser.openTaskDocument(target.taskId));
-    const tab = tabs.get(target.taskId) ?? tabs.open(target.taskId, closed.title, { spaceId });
+    const tab = taskTabs.get(target.taskId) ?? taskTabs.open(target.taskId, closed.title, { spaceId });
     if (tab) tab.detached = false;
     return page.browser.renderOpenBrowserPages();
   }
@@ -203,24 +203,24 @@ async function actOnSelection(page: PageParts, { action, selectionText = '', vie
  * from.
  */
 async function openTask(page: PageParts, host: HostBridge, taskId: string): Promise<unknown> {
-  const { tabs, workspace } = page.stores;
-  const answer = tabs.get(taskId) ? null : await host.getTaskSession?.(taskId).catch(() => null);
+  const { taskTabs, workspace } = page.stores;
+  const answer = taskTabs.get(taskId) ? null : await host.getTaskSession?.(taskId).catch(() => null);
   const snapshot = membersOf(answer?.session?.state).snapshot as TaskTabSnapshot | undefined;
   if (snapshot?.privateSession) {
-    tabs.open(taskId, 'Task', { privateSession: true, spaceId: workspace.snapshot().activeSpaceId });
-    tabs.setSnapshot(taskId, snapshot);
+    taskTabs.open(taskId, 'Task', { privateSession: true, spaceId: workspace.snapshot().activeSpaceId });
+    taskTabs.setSnapshot(taskId, snapshot);
   }
   return page.browser.openTaskDocument(taskId);
 }
 
 /** Follows tasks that another window runs. That tells how they stand. */
 function createTaskStates(page: PageParts) {
-  const { tabs, task, scopes } = page.stores;
+  const { taskTabs, task, scopes } = page.stores;
   /** The growing answers as they were told last. */
   const toldTexts = new Map<string, string>();
 
   return async function take(taskId: string, snapshot: TaskTabSnapshot | undefined): Promise<void> {
-    const held = tabs.get(taskId)?.snapshot;
+    const held = taskTabs.get(taskId)?.snapshot;
     // That window may not have heard yet what was added elsewhere.
     if (!taskId || !snapshot || (snapshot.revision ?? 0) < (held?.revision ?? 0)) return;
     const text = snapshot.streamingText ?? '';

@@ -78,14 +78,14 @@ export async function openBehindTask(
   url: string,
   title: string,
 ): Promise<boolean> {
-  const { tabs } = page.stores;
-  const tab = tabs.get(taskId);
+  const { taskTabs } = page.stores;
+  const tab = taskTabs.get(taskId);
   const { open, closePage } = window.orvanBrowser ?? {};
   if (!tab || !open) return false;
   const { nativeId: id, incognito, spaceId } = tab;
   const belonging = { taskOwnerId: taskId, incognito, spaceId, backgroundRetention: 'task' } as const;
   const opened = await open({ id, url, title, reuseExisting: false, activate: false, ...belonging });
-  if (!tabs.bindBrowserContext(taskId, opened.id, url)) {
+  if (!taskTabs.bindBrowserContext(taskId, opened.id, url)) {
     await closePage?.(opened.id).catch(() => null);
     return false;
   }

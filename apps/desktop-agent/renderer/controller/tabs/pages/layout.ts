@@ -16,7 +16,7 @@ const pageArea = () => document.getElementById('browser-webview-stack');
 
 /** Shows and hides the browser in the window, and keeps the host's page on its place while the layout moves. */
 export function createBrowserLayout(page: PageParts): BrowserLayout {
-  const { browser, task, tabs, workspace, view } = page.stores;
+  const { browser, task, taskTabs, workspace, view } = page.stores;
   const taskOwnsBrowserDocument = () => workspace.presentation().taskOwnsBrowserDocument;
   const resize = { frame: 0, withComposer: false };
   const sync = { frame: 0, deadline: 0 };
@@ -35,7 +35,7 @@ export function createBrowserLayout(page: PageParts): BrowserLayout {
   function isLeavingTask(): boolean {
     const { browserSurface: surface } = page;
     const { pendingTabId } = workspace.snapshot();
-    const tabId = tabs.url(task.snapshot().currentTaskId ?? '');
+    const tabId = taskTabs.url(task.snapshot().currentTaskId ?? '');
     const isOtherComing = surface.isPending() && !surface.isPending({ tabId });
     return isOtherComing || (pendingTabId !== '' && pendingTabId !== tabId);
   }

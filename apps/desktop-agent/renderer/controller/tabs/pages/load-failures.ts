@@ -61,7 +61,7 @@ const TEXTS_OF_PHASES: Partial<Record<LoadPhase, CardTexts>> = {
 
 /** Puts a card in the place of a page that failed, crashed or takes too long, and takes it down again. */
 export function createLoadFailures(page: PageParts): LoadFailures {
-  const { browser, task, tabs, workspace, view } = page.stores;
+  const { browser, task, taskTabs, workspace, view } = page.stores;
 
   function setBrowserLoading(loading: boolean): void {
     browser.patch({ browserLoading: loading });
@@ -156,11 +156,11 @@ export function createLoadFailures(page: PageParts): LoadFailures {
   function showTaskRestoreError(taskId: string, error: unknown): void {
     const message = (error instanceof Error ? error.message : String(error ?? '')).trim();
     const allowRetry = failureFacts(error).retryable !== false;
-    const address = tabs.url(taskId);
+    const address = taskTabs.url(taskId);
     task.patch({ currentTaskId: taskId });
     page.browser.setBrowserTaskContext(false);
     void page.taskView.showHistoryTaskChrome('Task could not be restored');
-    const tab = tabs.get(taskId);
+    const tab = taskTabs.get(taskId);
     if (tab) tab.restoreFailed = true;
     workspace.setHistoryTaskChromeOpen(false);
     view.app?.classList.add('is-browsing');

@@ -32,7 +32,7 @@ interface NewTab {
 
 /** Makes every new tab: blank ones, links into the background or a window, sources, tabs that come back. */
 export function createNewTabs(page: PageParts): Pick<PageOpening, 'openNewBrowserTab'> {
-  const { browser, task, tabs, workspace } = page.stores;
+  const { browser, task, taskTabs, workspace } = page.stores;
   const { resources } = browser;
   const host = window.orvanBrowser ?? {};
   let creations = 0;
@@ -194,7 +194,7 @@ export function createNewTabs(page: PageParts): Pick<PageOpening, 'openNewBrowse
     // In the selected one a task is just beginning, or it would be on screen.
     const { selectedTabId } = workspace.snapshot();
     const isFree = (id: string) =>
-      id !== selectedTabId && !tabs.ownerOfNative(id) && !closing.has(id) && !typedAddresses.has(id);
+      id !== selectedTabId && !taskTabs.ownerOfNative(id) && !closing.has(id) && !typedAddresses.has(id);
     const ofSpace = openBrowserPageState.filter(
       (one) => spaceOfPage(one) === workspace.snapshot().activeSpaceId,
     );
@@ -233,7 +233,7 @@ export function createNewTabs(page: PageParts): Pick<PageOpening, 'openNewBrowse
   async function createAndCommit(tab: NewTab, transition: SurfaceTransition): Promise<CommittedPage | null> {
     const { url, title, options, taskOwnerId } = tab;
     const isBlank = tab.focus !== null;
-    const presentationTabId = taskOwnerId && tabs.url(taskOwnerId);
+    const presentationTabId = taskOwnerId && taskTabs.url(taskOwnerId);
     const owned = belonging(options);
     const created = await host.create?.({
       ...owned,
@@ -283,7 +283,7 @@ export function createNewTabs(page: PageParts): Pick<PageOpening, 'openNewBrowse
     browser.patch({ activeBrowserViewId: shown.id });
     page.browser.setBrowserWorkspaceVisible(true);
     if (taskOwnerId)
-      tabs.bindBrowserContext(taskOwnerId, shown.id, isWebUrl(shown.url ?? '') ? shown.url : url);
+      taskTabs.bindBrowserContext(taskOwnerId, shown.id, isWebUrl(shown.url ?? '') ? shown.url : url);
     options.onCreated?.(shown.id);
     if (!taskContext)
       assistant.restoreBrowserAssistantThread(shown.id, { url, forceOpen: options.openAssistant });

@@ -41,7 +41,7 @@ interface Open {
 
 /** Puts addresses on the screen, and takes the browser away again. The open that began last wins. */
 export function createPageOpening(page: PageParts): Omit<PageOpening, 'openNewBrowserTab'> {
-  const { browser, task, tabs, workspace, privacy, view } = page.stores;
+  const { browser, task, taskTabs, workspace, privacy, view } = page.stores;
   const opens = createEpoch();
 
   async function openInAppBrowser(
@@ -61,7 +61,7 @@ export function createPageOpening(page: PageParts): Omit<PageOpening, 'openNewBr
     if (parseInternalTabUrl(address)) return (await page.documents.openInternalAddress(address)) === true;
     const url = normalizeBrowserUrl(address);
     if (page.document.isInternal) return askWindowToOpen((await options.knownPlace) || url, title, options);
-    if (tabs.taskId(address)) return (await page.browser.openTaskDocument(address)) !== false;
+    if (taskTabs.taskId(address)) return (await page.browser.openTaskDocument(address)) !== false;
 
     // A tab that is closing would take the page along.
     const { selectedTabId } = workspace.snapshot();
@@ -188,9 +188,9 @@ export function createPageOpening(page: PageParts): Omit<PageOpening, 'openNewBr
       endOpening();
       endMarks(shown ? OPENING_MS : 0);
     }
-    if (!shown) return !isCurrent() && tabs.nativeIdFor(options.taskOwnerId ?? '') !== '';
+    if (!shown) return !isCurrent() && taskTabs.nativeIdFor(options.taskOwnerId ?? '') !== '';
 
-    if (attachTo) tabs.attachNative(attachTo, shown.id);
+    if (attachTo) taskTabs.attachNative(attachTo, shown.id);
     void page.browser.refreshOpenBrowserPages();
     if (page.browser.showPageTrouble(shown, url) || taskContext) return true;
     await page.assistant.restoreWorkspaceTaskForBrowserView(shown.id).catch(() => false);
@@ -245,7 +245,7 @@ export function createPageOpening(page: PageParts): Omit<PageOpening, 'openNewBr
     page.overlays.closeToolbarPopovers();
     page.browser.showBrowserNavigationProgress(url, title);
 
-    const presentationTabId = taskOwnerId && tabs.url(taskOwnerId);
+    const presentationTabId = taskOwnerId && taskTabs.url(taskOwnerId);
     const opened = await openAtHost(page, url, {
       ...request,
       presentationToken: transition.token,
@@ -253,7 +253,7 @@ export function createPageOpening(page: PageParts): Omit<PageOpening, 'openNewBr
     });
     if (isWebUrl(url) && (options.manualNavigation || !taskContext)) void recordBrowserOpen();
     // The task has its page also when the user has turned elsewhere meanwhile.
-    if (options.taskOwnerId) tabs.bindBrowserContext(options.taskOwnerId, opened.id, url);
+    if (options.taskOwnerId) taskTabs.bindBrowserContext(options.taskOwnerId, opened.id, url);
     if (!surface.isCurrent(transition)) return null;
 
     if (taskContext) assistant.activateTaskConversationView(opened.id);
@@ -283,7 +283,7 @@ export function createPageOpening(page: PageParts): Omit<PageOpening, 'openNewBr
   function bindToTask({ url, options, taskOwnerId }: Open, shown: CommittedPage): void {
     const taskId = taskOwnerId || task.snapshot().currentTaskId;
     if (taskId) {
-      tabs.bindBrowserContext(taskId, shown.id, isWebUrl(shown.url ?? '') ? shown.url : url);
+      taskTabs.bindBrowserContext(taskId, shown.id, isWebUrl(shown.url ?? '') ? shown.url : url);
       page.assistant.activateTaskConversationView(shown.id);
     }
     if (!options.forceTaskChatOpen) return;

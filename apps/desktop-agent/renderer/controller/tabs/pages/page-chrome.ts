@@ -12,7 +12,7 @@ const BOUNDS_SETTLED_MS = 180;
 
 /** Keeps the one address box, title and toolbar of the window in step with the page on screen. */
 export function createPageChrome(page: PageParts): PageChrome {
-  const { browser, task, tabs, view } = page.stores;
+  const { browser, task, taskTabs, view } = page.stores;
   const { surfaceState } = window.OrvanRenderer;
   const showAddress = createAddressBox(page);
 
@@ -115,8 +115,8 @@ export function createPageChrome(page: PageParts): PageChrome {
   function enterCompactBrowserTaskMode({ instant = false } = {}): void {
     page.browser.setBrowserTaskContext(true);
     const taskId =
-      tabs.ownerOfNative(browser.snapshot().activeBrowserViewId) || task.snapshot().currentTaskId;
-    if (taskId && tabs.get(taskId))
+      taskTabs.ownerOfNative(browser.snapshot().activeBrowserViewId) || task.snapshot().currentTaskId;
+    if (taskId && taskTabs.get(taskId))
       page.assistant.projectTaskBrowserComposer(taskId, {
         surfaceSyncDuration: instant ? 0 : LAYOUT_MOTION_MS,
       });

@@ -21,7 +21,7 @@ export interface PageList {
 
 /** Follows the host's list of pages. It presents none: it brings this page in line with what the host shows. */
 export function createPageList(page: PageParts): PageList {
-  const { browser, task, tabs, workspace } = page.stores;
+  const { browser, task, taskTabs, workspace } = page.stores;
   const lists = createEpoch();
   let listed: readonly PageListEntry[] = [];
   let stopWaiting: (() => void) | undefined;
@@ -48,8 +48,8 @@ export function createPageList(page: PageParts): PageList {
     browser.resources.typedAddresses.bringBack(pages);
     // Asked while the strip still holds the tab.
     if (isActivePageGone()) awaitSuccessor();
-    tabs.reconcileNativePages(pages);
-    tabs.syncNativePageSpaces(pages);
+    taskTabs.reconcileNativePages(pages);
+    taskTabs.syncNativePageSpaces(pages);
     page.browserEvents.tell('pagesListed', pages);
     page.browser.renderOpenBrowserPages(pages);
 
@@ -83,7 +83,7 @@ export function createPageList(page: PageParts): PageList {
   function follow(entry: PageListEntry): void {
     const { assistant } = page;
     const leftId = browser.snapshot().activeBrowserViewId;
-    if (tabs.nativeOwnershipTransferPending(entry.id)) return;
+    if (taskTabs.nativeOwnershipTransferPending(entry.id)) return;
     const owner = assistant.browserConversationOwner(entry.id, listed);
     const isTaskPage = owner.kind === 'task';
     if (isTaskPage ? assistant.taskConversationIsProjected(owner.id, entry.id) : entry.id === leftId) return;
@@ -146,9 +146,9 @@ export function createPageList(page: PageParts): PageList {
   function awaitSuccessor(): void {
     if (stopWaiting) return;
     const pageId = browser.snapshot().activeBrowserViewId ?? '';
-    const taskId = tabs.ownerOfNative(pageId);
+    const taskId = taskTabs.ownerOfNative(pageId);
     const successor = taskId
-      ? tabs.url(taskId)
+      ? taskTabs.url(taskId)
       : (openerOf(pageId) ?? page.browser.successorAfterClose(pageId));
     stopWaiting = page.schedulePageTimeout(() => {
       stopWaiting = undefined;
@@ -158,7 +158,7 @@ export function createPageList(page: PageParts): PageList {
       browser.forgetPage(pageId);
       workspace.forgetTab(pageId);
       page.browser.renderOpenBrowserPages(listed);
-      const isThere = tabs.taskId(successor) !== '' || listed.some(({ id }) => id === successor);
+      const isThere = taskTabs.taskId(successor) !== '' || listed.some(({ id }) => id === successor);
       void returnTo(isThere ? successor : HOME_TAB_ID, pageId);
     }, SUCCESSOR_WAIT_MS);
   }

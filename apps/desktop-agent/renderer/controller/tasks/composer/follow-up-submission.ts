@@ -15,7 +15,7 @@ const GONE = 'This task is no longer available. Reopen it before sending your fo
 
 /** What is typed into the task on screen: sent, put behind the turn that runs, or the press that stops it. */
 export function createFollowUpSubmission(page: PageParts) {
-  const { task, tabs } = page.stores;
+  const { task, taskTabs } = page.stores;
   const attachments = feature('chatAttachments');
   const composer = window.OrvanRenderer.surfaceState('taskComposer');
   const field = document.querySelector<HTMLTextAreaElement>('#command');
@@ -59,7 +59,7 @@ export function createFollowUpSubmission(page: PageParts) {
     const files = await resolving;
     if (!files || isOvertaken()) return;
     const isWorking = hasPendingTurn(page, taskId);
-    if (taskId && isWorking && !tabs.session(taskId)) return attachments.setError(GONE);
+    if (taskId && isWorking && !taskTabs.session(taskId)) return attachments.setError(GONE);
 
     const { text, next } = splitAtEnter(field?.value ?? '', atEnter);
     if (!text && files.length === 0) return;

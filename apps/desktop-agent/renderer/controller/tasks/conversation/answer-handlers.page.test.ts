@@ -32,7 +32,7 @@ function openConversation(said: readonly object[]) {
     },
     stores: {
       task: { snapshot: () => ({ currentTaskId: 'task', currentTaskCommand: '' }), resources: {} },
-      tabs: { session: () => null },
+      taskTabs: { session: () => null },
       workspace: { presentation: () => ({}) },
       view: {},
     },

@@ -41,8 +41,8 @@ export function showApprovedWork(
 
 /** Shows that an approved step is at work. It holds the task like a turn, and can be stopped like one. */
 function showAtWork(page: PageParts, taskId: string, turnId: string, isShown: () => boolean): () => void {
-  const { scopes, tabs, task } = page.stores;
-  const { agentName } = membersOf(tabs.get(taskId)?.snapshot?.result?.execution);
+  const { scopes, taskTabs, task } = page.stores;
+  const { agentName } = membersOf(taskTabs.get(taskId)?.snapshot?.result?.execution);
   const execution = scopes.start(taskId, 'workspace', { turnId });
   const turn = { execution, cancelled: false, stopResponse: () => false };
   task.resources.workspaceTurns.set(taskId, turn);

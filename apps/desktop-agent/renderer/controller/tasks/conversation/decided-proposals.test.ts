@@ -69,7 +69,7 @@ function openPage() {
   const panel = { isShown: true };
   const parts = {
     stores: {
-      tabs: { get: (taskId: string) => (taskId === 'mine' ? mine : undefined) },
+      taskTabs: { get: (taskId: string) => (taskId === 'mine' ? mine : undefined) },
       task: { snapshot: () => ({ currentTaskId: 'mine' }), resources: { workspaceTurns } },
       scopes: { start: (taskId: string) => ({ taskId }), finish: () => true },
       workspace: { snapshot: () => ({ selectedTabDocumentKind: 'web' }) },

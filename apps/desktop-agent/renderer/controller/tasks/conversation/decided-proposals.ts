@@ -16,14 +16,14 @@ import { captureOutcome } from './decided-outcome.ts';
 export function followProposals(page: PageParts): void {
   const proposals = feature('proposals');
   const questions = feature('taskInput');
-  const { tabs } = page.stores;
+  const { taskTabs } = page.stores;
 
   /** Tasks whose last answer was a question. Nobody may have looked at their tabs since the application was started. */
   let askedBefore: readonly string[] = [];
   const asks = (taskId: string) => {
     // The question is answered, and what was approved has no outcome yet.
     if (proposals.isRunning(taskId)) return false;
-    const { snapshot } = tabs.get(taskId) ?? {};
+    const { snapshot } = taskTabs.get(taskId) ?? {};
     return snapshot ? snapshot.result?.status === 'needs_input' : askedBefore.includes(taskId);
   };
 
@@ -57,7 +57,7 @@ export function followProposals(page: PageParts): void {
   function followWork({ threadId, turnId, state }: ProposalChange): void {
     if (state === 'runs') {
       // What was approved here is shown already.
-      if (tabs.get(threadId) && !hasPendingTurn(page, threadId))
+      if (taskTabs.get(threadId) && !hasPendingTurn(page, threadId))
         workElsewhere.set(threadId, showApprovedWork(page, threadId, turnId, { isElsewhere: true }));
     } else if (!proposals.isRunning(threadId)) {
       workElsewhere.get(threadId)?.();
@@ -138,7 +138,7 @@ export function withSavedDecision(snapshot: TaskTabSnapshot, approvalToken: stri
 /** Ends the waiting of a task whose question was answered elsewhere, or not in time. Tells whether it had waited. */
 export function settleTask(page: PageParts, change: ProposalChange): boolean {
   const { threadId, approvalToken } = change;
-  const { result } = page.stores.tabs.get(threadId)?.snapshot ?? {};
+  const { result } = page.stores.taskTabs.get(threadId)?.snapshot ?? {};
   const execution = abandonedStep(change, result);
   // The answer of the turn or of the approved step is what the task ends with.
   if (!execution || waitingToken(result) !== approvalToken || hasPendingTurn(page, threadId)) return false;
@@ -154,7 +154,7 @@ export function settleTask(page: PageParts, change: ProposalChange): boolean {
 
 /** Settles a task whose step was decided while the turn that asked for it was still ending. */
 export function settleEndedTask(page: PageParts, taskId: string): void {
-  const { result } = page.stores.tabs.get(taskId)?.snapshot ?? {};
+  const { result } = page.stores.taskTabs.get(taskId)?.snapshot ?? {};
   const standing = feature('proposals').get(waitingToken(result));
   if (standing) settleTask(page, standing);
 }
@@ -217,14 +217,14 @@ function abandonedStep(
 /** Tells somebody who looks elsewhere that the agent waits for them. */
 async function announce(page: PageParts, change: ProposalChange): Promise<void> {
   const { threadId, approvalToken, privateSession } = change;
-  const { tabs, task, workspace } = page.stores;
+  const { taskTabs, task, workspace } = page.stores;
   const isBesidePage = page.askSession.thread().threadId === threadId;
   const isOfPage = page.stores.browser
     .snapshot()
     .openBrowserPageState.some(({ id }) => page.askSession.threads.get(id).threadId === threadId);
   const isTaskShown =
     task.snapshot().currentTaskId === threadId && workspace.snapshot().selectedTabDocumentKind === 'task';
-  if (!tabs.get(threadId) && !isBesidePage && !isOfPage) return;
+  if (!taskTabs.get(threadId) && !isBesidePage && !isOfPage) return;
   const what = privateSession ? '' : await stepOf(change);
   await window.orvanBrowser
     ?.notifyTask?.({

@@ -42,21 +42,24 @@ export const tasksResultsArea: ControllerArea<TasksResultsParts> = {
   },
 };
 
-function goOnWithRun({ stores: { task, tabs }, taskWorkflowRecovery }: PageParts): Promise<void> | undefined {
+function goOnWithRun({
+  stores: { task, taskTabs },
+  taskWorkflowRecovery,
+}: PageParts): Promise<void> | undefined {
   const { currentTaskId } = task.snapshot();
-  const result = tabs.get(currentTaskId)?.snapshot?.result;
+  const result = taskTabs.get(currentTaskId)?.snapshot?.result;
   return currentTaskId && result
     ? taskWorkflowRecovery.restorePendingWorkflowApproval(result as TaskResult, currentTaskId)
     : undefined;
 }
 
 function recoverWorkflows(page: PageParts): TaskWorkflowRecovery {
-  const { task, tabs } = page.stores;
+  const { task, taskTabs } = page.stores;
   return createTaskWorkflowRecovery({
     state: task,
     api: window.OrvanApi,
     workflow: page.workflows,
-    hasInlineApproval: (taskId) => Boolean(tabs.session(taskId)?.inlineApproval),
+    hasInlineApproval: (taskId) => Boolean(taskTabs.session(taskId)?.inlineApproval),
     hasOpenQuestion: (taskId) => Boolean(feature('taskInput').describe(taskId)),
     goesOnAfterJira: (taskId) => page.inlineJira.isResuming(taskId),
     waitingRuns: () =>

@@ -6,7 +6,7 @@ import { resultHasMeaningfulProof } from '../../../page/results/result-policy.ts
 /** Whether a finished task gives back the page it borrowed: when the page proves nothing of the answer. */
 export function shouldReturnCompletedTaskToWorkspace(
   result: TaskResult,
-  { browser, workspace, tabs, task }: Pick<PageStores, 'browser' | 'workspace' | 'tabs' | 'task'>,
+  { browser, workspace, taskTabs, task }: Pick<PageStores, 'browser' | 'workspace' | 'taskTabs' | 'task'>,
   belongsToPage: boolean,
 ): boolean {
   const isCompleted =
@@ -15,7 +15,7 @@ export function shouldReturnCompletedTaskToWorkspace(
   if (!browser.isBrowserPanelVisible() || !workspace.presentation().taskOwnsBrowserDocument) return false;
 
   const { currentTaskId } = task.snapshot();
-  const ownsPage = tabs.ownerOfNative(browser.snapshot().activeBrowserViewId) === currentTaskId;
+  const ownsPage = taskTabs.ownerOfNative(browser.snapshot().activeBrowserViewId) === currentTaskId;
   const isShownByPage = result.execution?.presentation !== 'inline' && resultHasMeaningfulProof(result);
   return belongsToPage && !ownsPage && !isShownByPage;
 }

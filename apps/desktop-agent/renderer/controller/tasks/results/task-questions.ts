@@ -4,14 +4,14 @@ import type { PageParts } from '../../page-parts.ts';
 
 /** The way in which anything on the page asks the user of a task: `page.taskQuestions.open(options)`. */
 export function createTaskQuestions(page: PageParts): TaskInputInteraction {
-  const { task, tabs, view, browser, workspace } = page.stores;
+  const { task, taskTabs, view, browser, workspace } = page.stores;
   const question = feature('taskInput');
-  question.bindTaskSessions((taskId) => tabs.session(taskId));
+  question.bindTaskSessions((taskId) => taskTabs.session(taskId));
 
   const isBesideOwnPage = (taskId: string) =>
     workspace.presentation().taskOwnsBrowserDocument &&
     browser.isBrowserPanelVisible() &&
-    tabs.ownerOfNative(browser.snapshot().activeBrowserViewId) === taskId;
+    taskTabs.ownerOfNative(browser.snapshot().activeBrowserViewId) === taskId;
 
   return feature('taskInputInteraction').create({
     question,
@@ -23,7 +23,7 @@ export function createTaskQuestions(page: PageParts): TaskInputInteraction {
     task: {
       currentId: () => task.snapshot().currentTaskId,
       currentExecution: () => task.snapshot().currentExecution,
-      session: (taskId) => tabs.session(taskId),
+      session: (taskId) => taskTabs.session(taskId),
     },
     transcript: page.conversation,
     outputFor: (taskId) => page.outputs.capture(taskId),

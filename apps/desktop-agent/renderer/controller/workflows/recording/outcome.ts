@@ -21,7 +21,7 @@ export function announceOutcome(
   output: TaskOutput | null,
 ): void {
   // The task that was there to be taught is done. Any other keeps its own result.
-  if (output?.isAlive() && isOnlyBegun(page.stores.tabs.get(output.taskId)?.snapshot?.result))
+  if (output?.isAlive() && isOnlyBegun(page.stores.taskTabs.get(output.taskId)?.snapshot?.result))
     page.outputs.commitResult(output, replay.taskResult);
   else tell(output, replay.taskResult.assistantMessage ?? replay.answer);
 

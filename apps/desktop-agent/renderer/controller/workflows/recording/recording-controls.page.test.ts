@@ -68,7 +68,7 @@ async function record(steps: object[], kept: Record<string, string> = {}) {
         listedPage: (id: string) => seen.pages[id],
       },
       workspace: { snapshot: () => ({}) },
-      tabs: { ownerOfNative: (id: string) => (id === 'other' ? '' : 'task') },
+      taskTabs: { ownerOfNative: (id: string) => (id === 'other' ? '' : 'task') },
     },
     browser: idle({
       updateBrowserToolbarActions: redraw,

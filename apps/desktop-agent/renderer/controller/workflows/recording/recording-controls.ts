@@ -47,7 +47,7 @@ interface Operation {
 }
 
 export function createRecordingControls(page: PageParts): TeachingOperations {
-  const { browser, tabs } = page.stores;
+  const { browser, taskTabs } = page.stores;
   const status = () => feature('browserExecutionStatus');
   let isAvailable = false;
   let phase: RecordingPhase = IDLE;
@@ -84,7 +84,7 @@ export function createRecordingControls(page: PageParts): TeachingOperations {
   }
 
   /** The task that has the page, or else the page: a test may have brought another one beside the task. */
-  const placeOf = (viewId: string) => tabs.ownerOfNative(viewId) || viewId;
+  const placeOf = (viewId: string) => taskTabs.ownerOfNative(viewId) || viewId;
   const isOnOwnPage = () => phase.name !== 'pending' || phase.place === placeOf(shownPageId(page));
 
   /**
@@ -152,7 +152,7 @@ export function createRecordingControls(page: PageParts): TeachingOperations {
     renderCard();
     if (phase.name === 'teaching') await handPageToTask();
     if (phase.name === 'recording') await returnToRecorded(page, phase);
-    const taskId = tabs.ownerOfNative(shownPageId(page));
+    const taskId = taskTabs.ownerOfNative(shownPageId(page));
     const operation = {
       signal: own.signal,
       output: taskId ? page.taskLifecycle.captureTaskOutput(taskId) : null,
@@ -173,7 +173,7 @@ export function createRecordingControls(page: PageParts): TeachingOperations {
   /** Gives the page to a task, in whose conversation the recording's result is told. */
   async function handPageToTask(): Promise<void> {
     const pageId = shownPageId(page);
-    if (tabs.ownerOfNative(pageId)) return;
+    if (taskTabs.ownerOfNative(pageId)) return;
     isHandingOver = true;
     // What was written beside the page waits in its own conversation, as after "New chat".
     if (page.askSession.thread().task?.status !== 'working')
@@ -260,7 +260,7 @@ export function createRecordingControls(page: PageParts): TeachingOperations {
   function endWithItsTab(pages: readonly PageListEntry[]): void {
     if (phase.name !== 'pending') return;
     const { place } = phase;
-    if (!tabs.get(place) && !pages.some(({ id }) => id === place)) cancelWorkflowRecording();
+    if (!taskTabs.get(place) && !pages.some(({ id }) => id === place)) cancelWorkflowRecording();
   }
 
   function cancelWorkflowRecording(): void {

@@ -70,10 +70,11 @@ export function createReplaying(page: PageParts): ReplayOperations {
         // By this a task that a restart broke off knows what to run again.
         pendingExecution: { action: 'recorded_workflow_replay', workflowId: workflow.id },
         async execute(signal, { taskId }) {
-          const { browser, tabs } = page.stores;
+          const { browser, taskTabs } = page.stores;
           // Tried again, it begins anew in the page beside it, which the replay itself takes to the start.
-          if (startUrl && !browser.isPageShown(tabs.nativeIdFor(taskId))) await openStart(taskId, startUrl);
-          const pageId = tabs.nativeIdFor(taskId);
+          if (startUrl && !browser.isPageShown(taskTabs.nativeIdFor(taskId)))
+            await openStart(taskId, startUrl);
+          const pageId = taskTabs.nativeIdFor(taskId);
           // Beside the page the line still tells what came of the last one.
           if (page.stores.task.snapshot().currentTaskId === taskId)
             feature('browserExecutionStatus').setText('Working…', '');
@@ -100,9 +101,9 @@ export function createReplaying(page: PageParts): ReplayOperations {
    * would give its page the keyboard.
    */
   function isOnScreen(taskId: string | undefined): boolean {
-    const { task, tabs } = page.stores;
+    const { task, taskTabs } = page.stores;
     const isShown = taskId !== undefined && taskId === task.snapshot().currentTaskId;
-    return isShown && page.browser.selectedTaskStays() && !tabs.get(taskId)?.agentDocument;
+    return isShown && page.browser.selectedTaskStays() && !taskTabs.get(taskId)?.agentDocument;
   }
 
   /** Makes room for a new task. False when the user has turned to something newer. */
@@ -133,8 +134,8 @@ export function createReplaying(page: PageParts): ReplayOperations {
   async function takeBack(pageId: string, taskId: string, { execution }: TaskResult): Promise<void> {
     if (!pageId) return;
     await page.browser.refreshOpenBrowserPages();
-    const { browser, tabs } = page.stores;
-    const own = tabs.nativeIdFor(taskId);
+    const { browser, taskTabs } = page.stores;
+    const own = taskTabs.nativeIdFor(taskId);
     const listed = browser.snapshot().openBrowserPageState;
     const opened = listed.filter(({ openerId }) => openerId === pageId).map(({ id }) => id);
     const end = [pageId, own, ...opened.reverse()].find(

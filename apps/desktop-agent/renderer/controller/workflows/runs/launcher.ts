@@ -32,7 +32,7 @@ const FIND_JOBS = 'Find jobs';
 const BESIDE_PAGE = { preserveBrowser: true, activePageContext: true } as const;
 
 export function createLauncher(page: PageParts): WorkflowLaunchOperations {
-  const { task, tabs, browser } = page.stores;
+  const { task, taskTabs, browser } = page.stores;
   const launching = new Map<string, symbol>();
 
   /** False when there is no such automation. */
@@ -156,7 +156,7 @@ export function createLauncher(page: PageParts): WorkflowLaunchOperations {
   function composedRun(launch: Launch, inputs: JsonRecord, contextPage: string): [string, TaskTurnOptions] {
     const { workflow, taskId } = launch;
     const { id, name, agentId, agentRevision } = workflow;
-    const pageId = () => (taskId ? tabs.get(taskId)?.nativeId : browser.snapshot().activeBrowserViewId);
+    const pageId = () => (taskId ? taskTabs.get(taskId)?.nativeId : browser.snapshot().activeBrowserViewId);
     const execute = runExecutor(page, name, ({ start }) => {
       const activeBrowserPageId = (contextPage && pageId()) || undefined;
       return start({ id, inputs, agentId, agentRevision, activeBrowserPageId }).finally(launch.release);
@@ -169,7 +169,7 @@ export function createLauncher(page: PageParts): WorkflowLaunchOperations {
     workflow: LaunchedWorkflow,
     taskId: string | undefined,
   ): Promise<boolean> {
-    if (taskId && !tabs.get(taskId)) return false;
+    if (taskId && !taskTabs.get(taskId)) return false;
     const title = workflow.name || workflow.command || UNNAMED;
     const { agentBrief, pendingExecution } = identityOf(workflow);
     let askingTaskId: string | undefined;
@@ -198,7 +198,8 @@ export function createLauncher(page: PageParts): WorkflowLaunchOperations {
       ? page.home.runHomeTask(title, { ...options, resetSession: true })
       : page.turns.startNewTask(title, '', options));
     return (
-      Boolean(result) && (taskId ? Boolean(tabs.get(taskId)) : task.snapshot().currentTaskId === askingTaskId)
+      Boolean(result) &&
+      (taskId ? Boolean(taskTabs.get(taskId)) : task.snapshot().currentTaskId === askingTaskId)
     );
   }
 
@@ -219,7 +220,7 @@ export function createLauncher(page: PageParts): WorkflowLaunchOperations {
   /** Ends the task's question, unless it asks something newer. */
   function cancelQuestions(taskId: string): true {
     if (feature('taskInput').describe(taskId)) return true;
-    const asked = membersOf(tabs.get(taskId)?.snapshot?.result?.execution);
+    const asked = membersOf(taskTabs.get(taskId)?.snapshot?.result?.execution);
     const message = 'Automation cancelled. Nothing was started.';
     const result = createStoppedTaskResult({
       message,
@@ -257,7 +258,7 @@ export function createLauncher(page: PageParts): WorkflowLaunchOperations {
       if (!answer.confirmed) return cancelQuestions(taskId);
       return launchById(workflowId, {
         resumeInput: { promptKey, result: answer },
-        taskId: tabs.get(taskId)?.agentDocument ? taskId : undefined,
+        taskId: taskTabs.get(taskId)?.agentDocument ? taskId : undefined,
       }).catch(showFailure);
     },
   };

@@ -19,7 +19,7 @@ test('a run that was taken up is found in its task for as long as it goes on the
   const collectWorkflowInputs = vi.fn(() => answer.promise);
   const tabs = new Map([['task', {}]]);
   const page = {
-    stores: { tabs },
+    stores: { taskTabs: tabs },
     document: { isInternal: false },
     taskLifecycle: {
       captureTaskInteraction: () => ({ taskId: 'task', epoch: 0 }),

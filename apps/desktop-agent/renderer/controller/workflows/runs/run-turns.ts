@@ -140,7 +140,7 @@ export function createRunOperations(page: PageParts): WorkflowRunOperations {
     taskOfRun(runId) {
       const taskId = takenUp.get(runId);
       // What it asks goes with its tab.
-      return taskId && page.stores.tabs.get(taskId) ? taskId : undefined;
+      return taskId && page.stores.taskTabs.get(taskId) ? taskId : undefined;
     },
 
     retryWorkflowRun(runId, said = 'Try again') {

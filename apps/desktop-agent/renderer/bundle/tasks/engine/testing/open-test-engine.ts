@@ -20,7 +20,7 @@ type Answer = (body: Record<string, unknown>, options: ApiRequestOptions) => unk
 /** The controller of turns on a page without views: its stores are real, its runtime is the test's. */
 export function openTestEngine(answer: Answer, given: Partial<TaskExecutionCollaborators> = {}) {
   const session = createTaskSessionState();
-  const tabs = new TaskTabs();
+  const taskTabs = new TaskTabs();
   const shown: ConversationMessage[] = [];
   const saved: Record<string, unknown>[] = [];
   const drained = vi.fn(() => false);
@@ -40,7 +40,7 @@ export function openTestEngine(answer: Answer, given: Partial<TaskExecutionColla
     taskRuntime: session.resources,
     browserSessionState: createBrowserPageSessionState(),
     workspaceState: new WorkspaceStateStore(),
-    taskTabs: tabs,
+    taskTabs,
     taskExecutionScopes: new TaskExecutionScopes(),
     conversation: {
       appendMessage(role: MessageRole, text: unknown, actions = [], options = {}) {
@@ -108,7 +108,7 @@ export function openTestEngine(answer: Answer, given: Partial<TaskExecutionColla
     engine: createTaskExecutionController(collaborators),
     page: collaborators,
     session,
-    tabs,
+    tabs: taskTabs,
     shown,
     saved,
     drained,

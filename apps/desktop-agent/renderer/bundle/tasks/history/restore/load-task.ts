@@ -33,10 +33,10 @@ const UNAVAILABLE = 'Could not load this task because its saved history is unava
 /** Finds the newest state of a task: in its tab, in the runtime, or in the turn that still works on it. */
 export function createTaskLoader(page: TaskRestorePage, { request }: Pick<TaskRestoreSources, 'request'>) {
   const { stores, streaming } = page;
-  const { tabs, browser } = stores;
+  const { taskTabs, browser } = stores;
 
   async function load(taskId: string, isCurrent: IsCurrent): Promise<LoadedTask | null> {
-    const held = tabs.get(taskId)?.snapshot;
+    const held = taskTabs.get(taskId)?.snapshot;
     const entry = held ?? (await read(taskId, isCurrent));
     if (!entry) return null;
     const found = await findTurn({ ...entry, id: taskId }, isCurrent);
@@ -46,7 +46,7 @@ export function createTaskLoader(page: TaskRestorePage, { request }: Pick<TaskRe
     bindPage(found.entry);
     return {
       ...found,
-      isOutdated: () => held != null && tabs.get(taskId)?.snapshot?.lastTurnId !== held.lastTurnId,
+      isOutdated: () => held != null && taskTabs.get(taskId)?.snapshot?.lastTurnId !== held.lastTurnId,
       pageContext: pageContext(found.entry, page.assistant.pageOfChat(taskId)?.url),
     };
   }
@@ -101,10 +101,10 @@ export function createTaskLoader(page: TaskRestorePage, { request }: Pick<TaskRe
     const { kind, url } = entry.browserContext ?? {};
     const address = kind === 'task' ? normalizedHttpUrl(url) : '';
     const open = browser.snapshot().openBrowserPageState;
-    const native = address && tabs.restorableNativePage(entry.id, open);
+    const native = address && taskTabs.restorableNativePage(entry.id, open);
     if (!native) return;
-    tabs.open(entry.id, page.recentTasks.displayTaskTitle(entry), tabOptions(page, entry));
-    tabs.bindBrowserContext(entry.id, native.id, address);
+    taskTabs.open(entry.id, page.recentTasks.displayTaskTitle(entry), tabOptions(page, entry));
+    taskTabs.bindBrowserContext(entry.id, native.id, address);
   }
 
   const ask = (taskId: string) => request(`/api/task-history/${encodeURIComponent(taskId)}`);

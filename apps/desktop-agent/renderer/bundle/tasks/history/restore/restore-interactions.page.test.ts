@@ -32,7 +32,7 @@ async function restoreWaiting(
   const renderTransferredApproval = vi.fn();
   const submitTaskInteraction = vi.fn(async () => ({ ok: true }));
   const page = {
-    stores: { task, tabs },
+    stores: { task, taskTabs: tabs },
     conversation: { appendMessage: (_role: string, text: string) => saidInTask.push(text) },
     taskLifecycle: { renderTransferredApproval, renderInlineTaskApproval: () => undefined },
     taskView: createInertApi(),

@@ -16,7 +16,7 @@ const AGENT_GONE = 'This agent is no longer available. Start it again from Agent
 /** Asks again what a task waited with. What the host still holds for it is newer than what was saved. */
 export function createInteractionRestore(page: TaskRestorePage, { host }: Pick<TaskRestoreSources, 'host'>) {
   const { stores, taskLifecycle, taskView, history } = page;
-  const { task, tabs } = stores;
+  const { task, taskTabs } = stores;
 
   /** Brings the task's question back. False when the restore was overtaken while the host answered. */
   async function restoreInteractions(entry: RestorableTask, isRestoring: IsCurrent): Promise<boolean> {
@@ -26,7 +26,7 @@ export function createInteractionRestore(page: TaskRestorePage, { host }: Pick<T
     const { session, isExecutionOwner, isElsewhere } = await claimSession(entry);
     if (!isCurrent()) return false;
 
-    const tabSession = tabs.session(entry.id);
+    const tabSession = taskTabs.session(entry.id);
     // An approval that waits in this page could not be given any more in another epoch.
     if (session && tabSession && !tabSession.inlineApproval) {
       tabSession.interactionEpoch = Number(session.interactionEpoch) || 0;

@@ -14,7 +14,7 @@ export function createPageChatRestore(
   { selectLastWorkspaceTask }: Pick<TaskRestoreSources, 'selectLastWorkspaceTask'>,
 ): TaskHistoryRestore['restorePageChatHistory'] {
   const { stores, browser, history } = page;
-  const { task, tabs, workspace } = stores;
+  const { task, taskTabs, workspace } = stores;
   const activePageId = () => stores.browser.snapshot().activeBrowserViewId;
 
   function leaveWorkspace(): void {
@@ -30,7 +30,7 @@ export function createPageChatRestore(
     const { currentBrowserUrl: shown, openBrowserPageState: pages } = stores.browser.snapshot();
     const isAtUrl = (address: string) => normalizedHttpUrl(address) === normalizedHttpUrl(url);
     // Beside such a page stands its task.
-    const isOfTask = (id: string | null) => tabs.ownerOfNative(id) !== '';
+    const isOfTask = (id: string | null) => taskTabs.ownerOfNative(id) !== '';
     if (activePageId() && isAtUrl(shown) && !isOfTask(activePageId())) return true;
     const isTaken = pages.some((one) => isAtUrl(one.url) && isOfTask(one.id));
     const options = {

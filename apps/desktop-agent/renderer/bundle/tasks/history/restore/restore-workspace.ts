@@ -42,7 +42,7 @@ const BOUNDS_SETTLED_MS = 180;
 /** Puts a saved task into the workspace: its header, conversation, result and page, as they were left. */
 export function createWorkspaceRestore(page: TaskRestorePage, sources: TaskRestoreSources) {
   const { stores, browser, conversation, taskView, turns } = page;
-  const { task, tabs, workspace, privacy, view } = stores;
+  const { task, taskTabs, workspace, privacy, view } = stores;
   const header = surfaceState('taskHeader');
   const reconcile = createResultReconciler(page);
   const openResultPage = createResultPage(page);
@@ -101,7 +101,7 @@ export function createWorkspaceRestore(page: TaskRestorePage, sources: TaskResto
 
   /** The task as its turn has ended, if it did so in this page since the task was loaded. */
   function asItEnded(entry: RestorableTask): RestorableTask {
-    const now = tabs.get(entry.id)?.snapshot;
+    const now = taskTabs.get(entry.id)?.snapshot;
     const isSameTurn = entry.result?.status === 'working' && now?.lastTurnId === entry.lastTurnId;
     return isSameTurn && now?.result && now.result.status !== 'working' ? { ...now, id: entry.id } : entry;
   }
@@ -117,7 +117,7 @@ export function createWorkspaceRestore(page: TaskRestorePage, sources: TaskResto
   function leaveTask(nextId: string, options: TaskRestoreOptions): string | null {
     const { currentTaskId: taskId, sessionEpoch } = task.snapshot();
     const scroller = taskView.taskViewportScroller();
-    const tab = tabs.get(taskId);
+    const tab = taskTabs.get(taskId);
     // A switch to a tab with a page has laid the window out anew, and noted the place before.
     const isNoted = options.instantTabSwitch === true && options.compactBrowser === true;
     // One that is hidden reports the top, which is not where the user was.
@@ -159,7 +159,7 @@ export function createWorkspaceRestore(page: TaskRestorePage, sources: TaskResto
 
   /** The task with the look that it had, also where its result alone would not say so. */
   function keepPresentation({ entry, result }: ReconciledTask): ReconciledTask {
-    const saved = entry.presentation ?? tabs.presentation(entry.id);
+    const saved = entry.presentation ?? taskTabs.presentation(entry.id);
     const contract = sources.presentation.effectivePresentationContract({
       contract: saved,
       execution: result.execution ?? (result as TaskResult['execution']),
@@ -167,9 +167,9 @@ export function createWorkspaceRestore(page: TaskRestorePage, sources: TaskResto
       status: String(result.status ?? ''),
     });
     const shown = { ...entry, presentation: contract ?? saved };
-    tabs.open(entry.id, shownTitle(entry), tabOptions(page, shown));
+    taskTabs.open(entry.id, shownTitle(entry), tabOptions(page, shown));
     task.resumePresentation(entry.id);
-    tabs.setSnapshot(entry.id, shown);
+    taskTabs.setSnapshot(entry.id, shown);
     if (!shown.presentation) return { entry: shown, result };
     const execution = sources.presentation.applyPresentationContract(result.execution, shown.presentation);
     return { entry: shown, result: { ...result, execution: execution ?? result.execution } };
@@ -192,7 +192,7 @@ export function createWorkspaceRestore(page: TaskRestorePage, sources: TaskResto
       taskView.setTaskState('Working', 'is-working');
     }
     if (leftTaskId && !options.taskTab) {
-      tabs.close(leftTaskId);
+      taskTabs.close(leftTaskId);
       task.deletePresentation(leftTaskId);
     }
     if (options.taskTab && !options.preserveBrowser) void taskView.showHistoryTaskChrome(shownTitle(entry));
@@ -305,7 +305,7 @@ export function createWorkspaceRestore(page: TaskRestorePage, sources: TaskResto
       ?.textContent ?? undefined;
 
   const placeOf = (taskId: string) =>
-    tabs.get(taskId)?.viewportScrollTop ?? (positions.position(taskId) || null);
+    taskTabs.get(taskId)?.viewportScrollTop ?? (positions.position(taskId) || null);
 
   /** Scrolls to where the reader was. False for who has no place to return to. */
   function returnToPlace({ loaded, wasOnScreen, place, followReader }: Restore): boolean {

@@ -45,7 +45,7 @@ function openRestore(tasks: Record<string, Saved>, execution: Partial<AgentExecu
       task: test.session,
       browser: engine.browserSessionState,
       workspace: engine.workspaceState,
-      tabs: test.tabs,
+      taskTabs: test.tabs,
       scopes: engine.taskExecutionScopes,
       privacy: engine.taskPrivacy,
       view: { ...engine.view, taskTitle },

@@ -12,13 +12,13 @@ const WEB = /^https?:\/\//i;
 
 /** Opens again the page that belongs to a restored result: the task's own, the one to act on, or its proof. */
 export function createResultPage({ stores, browser, turns }: TaskRestorePage) {
-  const { task, tabs } = stores;
+  const { task, taskTabs } = stores;
   const currentTaskId = () => task.snapshot().currentTaskId;
 
   /** Where the task's page is now: the step that was last under way may have led it on. */
   function addressOfOwnPage(): string {
     const open = stores.browser.snapshot().openBrowserPageState;
-    const own = tabs.restorableNativePage(currentTaskId() ?? '', open);
+    const own = taskTabs.restorableNativePage(currentTaskId() ?? '', open);
     return normalizedHttpUrl(own?.url);
   }
 
@@ -34,7 +34,7 @@ export function createResultPage({ stores, browser, turns }: TaskRestorePage) {
     const pageId = stores.browser.snapshot().activeBrowserViewId;
     // By now the user may look at another task, and at its page.
     if (opened && taskId && pageId && taskId === currentTaskId())
-      tabs.bindBrowserContext(taskId, pageId, url);
+      taskTabs.bindBrowserContext(taskId, pageId, url);
     return opened;
   }
 

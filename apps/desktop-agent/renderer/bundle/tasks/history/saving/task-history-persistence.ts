@@ -11,7 +11,7 @@ import { historyCopy } from './history-copy.ts';
 /** Saves the task on screen, and what a task waits on. Its tab always knows the newest state first. */
 export function createTaskHistoryPersistence({
   session,
-  tabs,
+  taskTabs,
   presentation,
   storage,
   clock,
@@ -21,7 +21,7 @@ export function createTaskHistoryPersistence({
 
   function entryOf(taskId: string, result: TaskResult): TaskTabSnapshot {
     const task = session.snapshot();
-    const tab = tabs.get(taskId);
+    const tab = taskTabs.get(taskId);
     const { lastTurnId, browserContext } = tab?.snapshot ?? {};
     const command = task.currentTaskInitialCommand || task.currentTaskCommand;
     return {
@@ -46,14 +46,14 @@ export function createTaskHistoryPersistence({
   async function saveCurrentTaskHistory(result: TaskResult): Promise<TaskHistoryEntry | null> {
     const { currentTaskId: taskId } = session.snapshot();
     if (!taskId || session.isCurrentPrivate()) return null;
-    tabs.setSnapshot(taskId, entryOf(taskId, result));
-    const held = tabs.get(taskId)?.snapshot;
+    taskTabs.setSnapshot(taskId, entryOf(taskId, result));
+    const held = taskTabs.get(taskId)?.snapshot;
     if (!held) return null;
 
     const copy = copyOf(held);
     const saved = await storage.save(copy).catch(() => null);
     // Whoever has stored something newer meanwhile tells of that.
-    if (tabs.get(taskId)?.snapshot !== held) return saved;
+    if (taskTabs.get(taskId)?.snapshot !== held) return saved;
     storage.publish(taskId, { snapshot: copy })?.catch(() => undefined);
     if (saved && session.snapshot().currentTaskId === taskId) storage.selectLastWorkspaceTask(saved.id);
     return saved;
@@ -63,7 +63,7 @@ export function createTaskHistoryPersistence({
     taskId: string,
     interaction: PendingInteraction | null,
   ): Promise<void> {
-    const held = tabs.get(taskId)?.snapshot;
+    const held = taskTabs.get(taskId)?.snapshot;
     if (!held || held.privateSession || session.isTaskPrivate(taskId)) return;
     const isCurrent = session.snapshot().currentTaskId === taskId;
     const next = {
@@ -72,7 +72,7 @@ export function createTaskHistoryPersistence({
       ...(isCurrent && { messages: presentation.currentConversation() }),
       pendingInteraction: interaction,
     };
-    tabs.setSnapshot(taskId, next);
+    taskTabs.setSnapshot(taskId, next);
     await storage.save(copyOf(next)).catch(() => null);
   }
 

@@ -12,7 +12,7 @@ function openOutputs(snapshot: TaskTabSnapshot = {}) {
   const epochOf = (taskId: string) => tabs.session(taskId)?.interactionEpoch ?? 0;
   const outputs = taskOutput.init({
     task: {
-      getTabs: () => tabs,
+      getTaskTabs: () => tabs,
       getCurrentId: () => page.currentTaskId,
       captureInteraction: (taskId) => ({ taskId, epoch: epochOf(taskId) }),
       isInteractionCurrent: ({ taskId, epoch }) => epoch === epochOf(taskId),

@@ -59,7 +59,7 @@ function createTaskOutputs({
   function capture(given: string | null = task.getCurrentId()): TaskOutput {
     const taskId = given ?? '';
     let owner = task.captureInteraction(taskId);
-    const tab = () => task.getTabs().get(taskId);
+    const tab = () => task.getTaskTabs().get(taskId);
 
     const isAlive = () => Boolean(taskId && tab()) && task.isInteractionCurrent(owner);
     const isProjected = () => Boolean(tab()) && isCurrent(taskId) && (task.isProjected?.(taskId) ?? true);
@@ -70,7 +70,7 @@ function createTaskOutputs({
       if (!held) return null;
       const next = updater(held);
       if (!next || next === held) return next ?? null;
-      task.getTabs().setSnapshot(taskId, next);
+      task.getTaskTabs().setSnapshot(taskId, next);
       const safe = resultPresentation?.historySafeResult;
       const copy = safe ? historyCopy(next, safe) : next;
       persistence.publish(taskId, { snapshot: copy })?.catch(() => undefined);
@@ -118,7 +118,7 @@ function createTaskOutputs({
 
   function commitResult(output: TaskOutput, outcome: TaskResult): TaskTabSnapshot | null {
     if (!output.isAlive()) return null;
-    const asked = task.getTabs().get(output.taskId)?.snapshot?.result?.execution;
+    const asked = task.getTaskTabs().get(output.taskId)?.snapshot?.result?.execution;
     const { execution } = outcome;
     const result = execution ? { ...outcome, execution: withEarlierAgent(execution, asked) } : outcome;
     if (!resultPresentation) throw new Error('Task result presentation is unavailable.');
@@ -127,7 +127,7 @@ function createTaskOutputs({
       render(result);
       return conversationWithResult(result);
     };
-    const held = task.getTabs().get(output.taskId)?.snapshot;
+    const held = task.getTaskTabs().get(output.taskId)?.snapshot;
     const shown = output.isVisible() ? conversationAfter(held, show) : null;
     return output.store((snapshot) => {
       return {
