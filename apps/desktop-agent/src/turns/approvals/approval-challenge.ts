@@ -109,7 +109,11 @@ async function pastOf(
   return {
     hasEarlierSteps,
     mayHaveChanged: hasEarlierSteps || unknown.length > 0,
-    mayHaveRun: unknown.some((earlier) => isAlike(earlier.subject, subject)),
+    mayHaveRun: unknown.some(
+      (earlier) =>
+        isAlike(earlier.subject, subject) &&
+        !isOfOtherRecords(earlier.about, contentInShort(execution.approvalPreview)),
+    ),
   };
 }
 
@@ -177,6 +181,14 @@ function isAlike(one: ProposalSubject, other: ProposalSubject): boolean {
     one.toWhom.some((person) => other.toWhom.includes(person));
   return one.what === other.what && one.where === other.where && isForSame;
 }
+
+/** Whether both steps name records of an app, and none is the same. A new price of the chair is none of the lamp. */
+function isOfOtherRecords(one = '', other = ''): boolean {
+  const [before, now] = [one, other].map((about) => new Set(about.match(NAMED_RECORD)));
+  return before!.size > 0 && now!.size > 0 && before!.isDisjointFrom(now!);
+}
+/** An id that the card explains: `L-1 (“Desk lamp”)` or `1041 (Customer: Kim)`. */
+const NAMED_RECORD = /(?<=: |, )[^\s:;,]+(?= \((?:“|\p{Lu}[\p{L} ]*: ))/gu;
 
 export function plansOf(execution: TaskExecution): StepPlans {
   const { providerPlan, codexPlan, wordpressPlan, calendarApiPlan, gmailApiPlan } = execution;
