@@ -2491,6 +2491,12 @@ test.each<[string, JsonRecord, string, string]>([
   ['add eggs in Jot Tings', { text: 'eggs' }, 'I added eggs in Jot Tings.', ''],
   ['put eggs on the fridge', { text: 'eggs' }, '“eggs” is on the fridge.', ''],
   ['add eggs, then show me the logo', { text: 'eggs' }, 'I added eggs. Here is the logo.', ''],
+  [
+    'add eggs saying they come last, the same for each of their lists instead',
+    { text: 'eggs come' },
+    'Both have eggs.',
+    '',
+  ],
   ['add eggs for 5 euros', { text: 'eggs, 5 €' }, 'I added eggs for 5 euros.', ''],
   ['add half of the eggs', { text: '6 eggs' }, 'I added half of the eggs.', ''],
   ['give the note to Roth', { fields: { text: 'u_3' } }, 'Roth has the note.', ''],
