@@ -2619,6 +2619,33 @@ test.each<[string, string, JsonRecord, JsonRecord, boolean]>([
   expect(result).toMatchObject({ tool: { name }, arguments: args });
 });
 
+test.each<[string, string, JsonRecord, boolean]>([
+  ['the whole page', 'Writes a page (whole body)', {}, true],
+  ['the content', 'Replaces the content of a page', {}, true],
+  ['a file', 'Overwrites the file', { transcript: [{ tool: 'wiki_search', result: 'trips: Trips' }] }, true],
+  [
+    'what was read',
+    'Overwrites the file',
+    { transcript: [{ tool: 'wiki_read', arguments: { page: 'trips' } }] },
+    false,
+  ],
+  ['what nothing reads', 'Overwrites the file', { tools: [] }, false],
+  ['a line', 'Adds a line to the page', {}, false],
+])('a text is read before another one takes its place: %s, "%s"', (_, description, told, isUnread) => {
+  const others = told.tools ? [] : [{ name: 'wiki_read' }];
+  const facts = {
+    request: 'Add the zoo to trips',
+    ...told,
+    tools: [{ name: 'wiki_write', description }, ...others],
+  };
+  const guide = guideFor({ operation: 'selectProviderToolStepWithAI', facts, signal });
+  const call = { status: 'tool_call', tool: 'wiki_write', arguments: { page: 'trips', body: 'The zoo' } };
+  if (isUnread) expect(() => guide?.finish(call, facts)).toThrow('First read it');
+  // A model that stands by it may have a reason.
+  const { result } = guide?.finish(isUnread ? { ...call, isSure: true } : call, facts) ?? {};
+  expect(result).toMatchObject({ tool: { name: 'wiki_write' }, arguments: call.arguments });
+});
+
 test('what was asked for is no proof that it was done', () => {
   const transcript = [
     {

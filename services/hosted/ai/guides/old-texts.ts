@@ -2,6 +2,7 @@
 import type { AnyFacts } from '#shared/ai/operations.ts';
 import { partsOf } from '#shared/ai/told-words.ts';
 import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import { FINDS } from './provider-calls.ts';
 
 const WORDS_IN_ROW = 4;
 /**
@@ -46,3 +47,27 @@ function rowsIn(value: unknown): string[] {
   const words = text.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? [];
   return words.slice(WORDS_IN_ROW - 1).map((_, at) => words.slice(at, at + WORDS_IN_ROW).join(' '));
 }
+
+/**
+ * Whether a call puts a text in the place of one that no call has read. "Add a line to the page" makes many models give
+ * only that line, and on the card it looks like what is added.
+ */
+export function replacesUnread({ tool, arguments: args }: Call, { tools, transcript }: AnyFacts): boolean {
+  const offered = listOf(tools).map(membersOf);
+  const { description } = offered.find(({ name }) => name === tool.name) ?? {};
+  if (FINDS.test(tool.name) || ADDS.test(tool.name) || !TAKES_ALL.test(textOf(description))) return false;
+  const given = Object.values(args ?? {}).map(String);
+  const hasRead = listOf(transcript)
+    .map(membersOf)
+    .some(
+      (call) =>
+        READS_ONE.test(textOf(call.tool)) &&
+        Object.values(membersOf(call.arguments)).some((value) => given.includes(String(value))),
+    );
+  return !hasRead && offered.some(({ name }) => READS_ONE.test(textOf(name)));
+}
+
+/** "Writes a page (whole body)", "Overwrites the file", "Replaces the content of a note" */
+const TAKES_ALL =
+  /\boverwrit|\b(?:complete|entire|full|whole) (?:new )?(?:body|contents?|document|file|note|page|text)\b|\breplac\w+ (?:(?:an?|its|the) )?(?:(?:complete|entire|existing|full|whole) )?(?:body|contents?|document|file|note|page)\b/i;
+const READS_ONE = /(?:^|[ _-])(?:fetch|get|open|read|show|view)(?=[_-]|[A-Z]|$)/;

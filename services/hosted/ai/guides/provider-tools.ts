@@ -24,7 +24,7 @@ import {
   type Written,
 } from './form.ts';
 import { asFields, type Facts, guide, type OperationGuides, UnfitReply } from './guide.ts';
-import { repeatsOldText } from './old-texts.ts';
+import { repeatsOldText, replacesUnread } from './old-texts.ts';
 import {
   callOf,
   clearedBy,
@@ -222,6 +222,12 @@ export const providerToolGuides = {
         if (!isSure && repeatsOldText(call, facts)) {
           throw new UnfitReply(
             'It puts into the app what only the conversation has, and somebody may have changed that in the app since. If it replaces something there, first read that anew with a reading tool, and keep all that it has now. If it replaces nothing, or the person wants the old text back, give the same call again.',
+            { ...step, tool, isSure: true } satisfies Step,
+          );
+        }
+        if (!isSure && replacesUnread(call, facts)) {
+          throw new UnfitReply(
+            `${call.tool.name} takes the place of all that is there, and no call has read that. First read it, and then give it with the change. If the person wants none of it kept, or there is nothing yet, give the same call again.`,
             { ...step, tool, isSure: true } satisfies Step,
           );
         }
