@@ -2397,6 +2397,7 @@ test.each<[string, JsonRecord, string]>([
   ],
   ['read it', { transcript: [{ tool: 'list_tasks', result: [{ id: 21 }] }] }, 'complete_task'],
   ['was given it', { request: 'Tick off no. 21' }, 'list_tasks'],
+  ['has a list called like its things', { tools: [{ name: 'tasks' }, { name: 'complete_task' }] }, 'tasks'],
   [
     'was given it and has looked',
     { request: 'Tick off no. 21', transcript: [{ tool: 'list_tasks', result: [] }] },
@@ -2557,18 +2558,26 @@ test.each<[string, JsonRecord, string]>([
   expect(guide?.finish(call, facts).result).toMatchObject({ tool: { name: list || name } });
 });
 
-test.each<[string, string, boolean, JsonRecord]>([
-  ['reads just that one', 'refund', false, { tool: { name: 'getOrder' }, arguments: { id: 5050 } }],
+const ORDER_5050 = { tool: { name: 'getOrder' }, arguments: { id: 5050 } };
+test.each<[string, string, boolean, JsonRecord, JsonRecord?]>([
+  ['reads just that one', 'refund', false, ORDER_5050],
+  [
+    'has it from the conversation and reads just that one, too',
+    'refund',
+    false,
+    ORDER_5050,
+    { request: 'Refund the newest', context: { conversationMessages: [{ text: 'Open: 5049 and 5050.' }] } },
+  ],
   ['asks nobody to approve a look for a note', 'addOrderNote', false, { tool: { name: 'addOrderNote' } }],
   ['still looks where that needs no approval', 'addOrderNote', true, { tool: { name: 'getOrder' } }],
-])('who is given the number of a record %s', (_, name, readOnlyHint, next) => {
+])('who is given the number of a record %s', (_, name, readOnlyHint, next, told) => {
   const id = { properties: { id: { type: 'integer' } }, required: ['id'] };
   const tools = [
     { name: 'listOrders', annotations: { readOnlyHint } },
     { name: 'getOrder', annotations: { readOnlyHint }, inputSchema: id },
     { name },
   ];
-  const facts = { request: 'Order 5050: the customer gets a gift card', tools };
+  const facts = { request: 'Order 5050: the customer gets a gift card', tools, ...told };
   const guide = guideFor({ operation: 'selectProviderToolStepWithAI', facts, signal });
   const call = { status: 'tool_call', tool: name, arguments: { order_id: 5050 } };
   expect(guide?.finish(call, facts).result).toMatchObject(next);

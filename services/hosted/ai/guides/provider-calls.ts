@@ -152,7 +152,7 @@ export const names = (data: unknown, id: string) =>
 
 /**
  * The call that tells what an id may stand for, such as list_tasks for complete_task, unless it was made already. A
- * number that the person wrote is read by itself where the app can do that, as long lists come in pages.
+ * number that the person wrote, or was told, is read by itself where the app can do that, as long lists come in pages.
  */
 export function lookFor(
   [member, id]: readonly [name: string, id: string],
@@ -162,10 +162,12 @@ export function lookFor(
   const { tools, transcript, request, context } = facts;
   const own = member.replace(ID, '').replace(NUMBER, '');
   const kind = own || (wordsOf(tool.name).at(-1) ?? '').replace(/s$/, '');
-  const isList = new RegExp(`^(?:list|get|search|find)[_-]?(?:all[_-]?)?${pluralOf(kind)}$`, 'i');
+  const isList = new RegExp(`^(?:(?:list|get|search|find)[_-]?(?:all[_-]?)?)?${pluralOf(kind)}$`, 'i');
   const readsOne = new RegExp(`^(?:get|read|show|fetch|view|find)[_-]?${RegExp.escape(kind)}$`, 'i');
+  const { userRequest, conversationMessages } = membersOf(context);
   // "The lunch at 3" is not number 3.
-  const isGiven = /\d{3}/.test(id) && names([request, membersOf(context).userRequest], id);
+  const isIn = (told: unknown) => /\d{3}/.test(id) && names(told, id);
+  const isGiven = isIn([request, userRequest]);
   const calls = listOf(transcript).map(membersOf);
   const offered = listOf(tools).map((one) => {
     const { name, inputSchema, annotations } = membersOf(one);
@@ -174,7 +176,7 @@ export function lookFor(
   });
   const reader = offered.find(
     ({ name, needed }) =>
-      isGiven &&
+      (isGiven || isIn(conversationMessages)) &&
       readsOne.test(name) &&
       needed.length === 1 &&
       needed.some((argument) => ID.test(argument) || NUMBER.test(argument)) &&
