@@ -181,6 +181,19 @@ test('a login that worked is saved, and filled in the next time by its owner', a
   expect(authorize.mock.lastCall).toEqual([{ kind: 'fill', origin: site.origin }]);
 });
 
+test('whoever has gone to the offered accounts and then writes a name writes it in the field', async () => {
+  const { site, page, world, findCard, load, click, textIn } = await open({});
+  world.list = [{ origin: site.origin, username: 'ada', password: 'secret', createdAt: 1 }];
+  await load(`${site.origin}/login`);
+  await click('#name');
+  await vi.waitUntil(() => findCard()?.state.visible);
+  await page.press({ key: 'ArrowDown' });
+  await expect.poll(() => findCard()?.state.focused).toBe(true);
+  await findCard()?.press({ key: 'e' });
+  await expect.poll(() => textIn('#name')).toBe('e');
+  await expect.poll(() => findCard()).toBe(undefined);
+});
+
 test('a page that comes while the owner is being asked gets nothing', async () => {
   const { site, page, world, authorize, press, load, reach, click, textIn } = await open({});
   const username = 'ada';

@@ -2,7 +2,7 @@
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { isFilledText, isIntegerWithin, membersOf } from '#shared/checks.ts';
 import { FILE_PROTECTION_ONLY } from '#shared/passwords/contract.ts';
-import type { PageView, Views } from '#shell/types/index.ts';
+import type { KeyRule, PageView, Views } from '#shell/types/index.ts';
 import type { AuthorizedIpcRegistrar } from '../../bridge/authorized-ipc.ts';
 import { createSurfaceIpc } from '../../bridge/surface-ipc.ts';
 import type { AuthorizeOwner } from '../owner-check/authorization.ts';
@@ -40,6 +40,21 @@ interface ActivePrompt {
 
 const ANSWER_LIMIT_MS = 60_000;
 const FIRST_HEIGHT = 240;
+
+/** The keys with which people write. No account is chosen with them. */
+const WRITING_KEYS = [
+  ...[...'ABCDEFGHIJKLMNOPQRSTUVWXYZ'].map((letter) => `Key${letter}`),
+  ...[...'0123456789'].map((digit) => `Digit${digit}`),
+  ...['Minus', 'Period', 'Backspace'],
+];
+const BACK_TO_FIELD: readonly KeyRule[] = WRITING_KEYS.map((code) => ({
+  code,
+  control: false,
+  alt: false,
+  meta: false,
+  take: 'before-page',
+  leadsAway: true,
+}));
 
 export function createPasswordPrompt(parts: {
   readonly views: Pick<Views, 'create'>;
@@ -79,12 +94,23 @@ export function createPasswordPrompt(parts: {
     cards.add(card.view);
     if (active !== prompt) return card.close();
     card.view.on('closed', () => finish(prompt, null));
+    if (prompt.model.kind === 'fill') await letWrite(prompt, card.view);
     await layOut(prompt, FIRST_HEIGHT);
     const protection = (await parts.hasFileProtectionOnly())
       ? FILE_PROTECTION_ONLY
       : 'Encrypted on this device';
     await writePageCard(card, { ...PAGE, data: { ...prompt.model, protection } });
     if (active === prompt) await card.show();
+  }
+
+  /** Whoever has gone to the accounts and then writes a name after all writes it in the page's field. */
+  async function letWrite(prompt: ActivePrompt, card: PageView): Promise<void> {
+    await card.setKeyRules(BACK_TO_FIELD);
+    card.on('key', async (press) => {
+      if (!press.taken || press.type !== 'keyDown') return;
+      await prompt.page.receiveTyping(press).catch(() => {});
+      await finish(prompt, null);
+    });
   }
 
   async function layOut({ page, model, card }: ActivePrompt, contentHeight: number): Promise<void> {
