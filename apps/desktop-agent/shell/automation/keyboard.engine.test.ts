@@ -211,6 +211,25 @@ test('a person who has clicked into a page keeps the keyboard there while automa
   expect(await framePage.call(() => document.body.matches('.had-keyboard'))).toBe(false);
 });
 
+test('a person who clicks out of a page in the moment in which automation types there gets none of its letters', async () => {
+  const field = '<input style="position: fixed; inset: 0">';
+  const { person, hidden, page, framePage, typeMine } = await openBoth(field, field);
+  await hidden.setVisible(true);
+  await hidden.pointer({ type: 'click', x: 50, y: 50 });
+  await expect.poll(() => hidden.state.focused).toBe(true);
+  // The next letter asks for the keyboard, and the click comes before the answer.
+  const busy = framePage.call(() => {
+    for (const end = Date.now() + 1_000; Date.now() < end; );
+  });
+  const typing = page.keyboard.type('abcd');
+  await sleep(300);
+  await person.pointer({ type: 'click', x: 50, y: 50 });
+  await Promise.all([busy, typing]);
+  await typeMine('X');
+  expect(await page.getByRole('textbox').inputValue()).toBe('abcd');
+  await expect.poll(() => person.evaluate('document.querySelector("input").value')).toBe('X');
+});
+
 test("Tab that leaves automation's page goes on at its other end, and never to where the person types", async () => {
   const { person, page, typeMine } = await openBoth(
     '<input id="own" style="position: fixed; inset: 0"><input id="other">',

@@ -120,11 +120,14 @@ export function createKeyboard(
     const owner =
       views.all.find(({ window, state }) => window === view.window && state.focused) ??
       (await sessions.leftView(view));
+    const hadKeyboard = view.state.focused;
     // The person may be closing the tab that has it.
     const lent = owner && owner !== view ? await takeFrom(owner, view, key).catch(ignoreGone) : undefined;
     try {
       for (let misses = 0; ; misses++) {
         await focusKeepingCaret(view, sessions);
+        // The person was in this page, and has just gone on to another.
+        if (hadKeyboard && !view.state.focused) return await borrow(view, work, until, key);
         const begun = await begin(work);
         if (misses === MOST_MISSES || !(await lent?.hasMissed())) return begun;
       }

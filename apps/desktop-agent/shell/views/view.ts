@@ -153,11 +153,15 @@ export async function createView(parts: ViewParts): Promise<LiveView> {
     helper: parts.kind.helper ?? false,
     async takeKeyboard() {
       const isInFront = own.window.state.focused;
-      if (!state.current.focused) live.calledAt = performance.now();
-      await own.link.command('focus', key, state.current.focused);
+      const hadKeyboard = state.current.focused;
+      if (!hadKeyboard) live.calledAt = performance.now();
+      await own.link.command('focus', key, hadKeyboard);
       if (!isInFront) return;
-      if (live.pretenders > 0) parts.gotKeyboard(live);
-      else if (!state.current.focused) void askForKeyboard().catch(() => {});
+      // The person may have clicked elsewhere in that moment, and has it there.
+      const isLeft = hadKeyboard && !state.current.focused;
+      if (live.pretenders === 0) {
+        if (!state.current.focused) void askForKeyboard().catch(() => {});
+      } else if (!isLeft) parts.gotKeyboard(live);
     },
     get ready() {
       return ready && !state.current.closed;
