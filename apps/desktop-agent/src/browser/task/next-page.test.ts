@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 
 import type { FieldState } from '../targets/field-state.ts';
-import { findShownParts, leadsOn, noteAnswered, noteLeft } from './next-page.ts';
+import { filledBefore, findShownParts, leadsOn, noteAnswered, noteLeft } from './next-page.ts';
 import type { SentPage } from './run-state.ts';
 
 type Answers = Readonly<Record<string, string | boolean>>;
@@ -117,6 +117,23 @@ test.each<[string, SeenPage, SeenPage[], string[], SeenPage, number]>([
     expect(task.sentBefore.map(({ fields }) => fields[0]?.value)).toEqual(['first', 'last'].slice(-parts));
   },
 );
+
+test('a part that the person has changed is told by what the task has left there since', () => {
+  const part = (value: string, leftAt: number, isTheirs: boolean) => ({
+    ...{ document: 1, isSent: true, isShown: false, leftAt, isTheirs },
+    fields: [{ label: 'Phone', value }],
+  });
+  const told = (...sentBefore: ReturnType<typeof part>[]) => {
+    const run = { task: { sentBefore }, ownTexts: new Set(), observation: { document: 1 } };
+    return filledBefore(run as never, { args: {} } as never, { snapshot: '', forms: [], left: [] });
+  };
+  expect(told(part('030 111', 1, true))).toEqual([
+    { label: 'Earlier steps', value: 'Sent as you have left them yourself' },
+  ]);
+  expect(told(part('030 111', 1, true), part('030 222', 2, false))).toEqual([
+    { label: 'Phone', value: '030 222' },
+  ]);
+});
 
 test.each([
   ['Next', 'Step 1 of 3', false, true],

@@ -78,9 +78,11 @@ export function noteLeft(
 }
 
 /** Notes which parts the person may have gone back to, changed, and left by a press of their own. */
-export async function notePartsOfPerson({ page, task, work }: BrowserRun): Promise<void> {
+export async function notePartsOfPerson({ page, task, work, observation }: BrowserRun): Promise<void> {
   for (const part of task.sentBefore) {
-    if (part.isSent || part.isShown) continue;
+    // A form may draw its next part without a new page, though its button says that it sends the one before.
+    const isLoadedAway = part.isSent && part.document !== observation.document;
+    if (isLoadedAway || part.isShown) continue;
     const span = { since: part.leftAt, ownInputs: work.ownInputs.map(({ from, to }) => ({ from, to })) };
     const answers = await inFrames(page, (frame) => frame.evaluate(hasGoneOnSince, span));
     if (answers.includes(true)) part.isTheirs = true;
@@ -135,7 +137,15 @@ export function filledBefore(
   seen: Parameters<typeof leftFields>[1],
 ): SentPage['fields'] {
   const parts = task.sentBefore.filter((part) => part.isSent || part.document === document);
-  const gone = parts.filter(({ isShown }) => !isShown);
+  // One that the person has changed, and the task has gone through again since, is told by what that has left.
+  const isLeftAnew = (part: SentPage) =>
+    part.isTheirs === true &&
+    part.fields.every(({ label }) =>
+      parts.some(
+        ({ leftAt, fields }) => leftAt > part.leftAt && fields.some((field) => field.label === label),
+      ),
+    );
+  const gone = parts.filter((part) => !part.isShown && !isLeftAnew(part));
   const left = leftFields(step, seen, parts.length > 0 ? ownTexts : new Set());
   // The same fields may have been filled in for somebody else since.
   const isOld = (part: SentPage, { label, value }: SentPage['fields'][number]) =>

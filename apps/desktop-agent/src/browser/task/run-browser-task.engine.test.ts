@@ -1209,35 +1209,38 @@ test.each([
   expect(await task.approve(paused)).toMatchObject({ ok: false, reason: 'browser_approval_stale' });
 });
 
-test('a part of a form that the person has gone back to and changed is not shown as the task had left it', async () => {
-  const html = `<div id="box"></div><script>
+test.each(['div', 'form'])(
+  'a part of a form that the person has gone back to and changed is not shown as the task had left it: in a %s',
+  async (around) => {
+    const html = `<${around} id="box" onsubmit="return false"></${around}><script>
     const first = () => { box.innerHTML = '<input aria-label="Name"><button onclick="last()">Next</button>'; };
     const last = () => { box.innerHTML = '<button onclick="first()">Back</button><input aria-label="Mail"><button>Order</button>'; };
     first();
   </script>`;
-  let isBack = false;
-  await using task = await openTask(
-    html,
-    [
-      ...[type('Name', 'Ada'), click('prepare', 'Next'), type('Mail', 'a@b.example')],
-      ...[click('commit', 'Order'), type('Mail', 'a@b.example'), click('commit', 'Order')],
-    ],
-    async () => {
-      if (isBack || task.steps.length < 4) return;
-      isBack = true;
-      await task.page.getByText('Back').click();
-      await task.page.getByLabel('Name').click();
-      await task.page.keyboard.type('Eva');
-      await task.page.getByText('Next').click();
-    },
-  );
-  const paused = await task.run({ requiresCommit: true });
-  expect(isBack).toBe(true);
-  expect(paused.approvalPreview?.fields).toEqual([
-    { label: 'Mail', value: 'a@b.example' },
-    { label: 'Earlier steps', value: 'Sent as you have left them yourself' },
-  ]);
-});
+    let isBack = false;
+    await using task = await openTask(
+      html,
+      [
+        ...[type('Name', 'Ada'), click('prepare', 'Next'), type('Mail', 'a@b.example')],
+        ...[click('commit', 'Order'), type('Mail', 'a@b.example'), click('commit', 'Order')],
+      ],
+      async () => {
+        if (isBack || task.steps.length < 4) return;
+        isBack = true;
+        await task.page.getByText('Back').click();
+        await task.page.getByLabel('Name').click();
+        await task.page.keyboard.type('Eva');
+        await task.page.getByText('Next').click();
+      },
+    );
+    const paused = await task.run({ requiresCommit: true });
+    expect(isBack).toBe(true);
+    expect(paused.approvalPreview?.fields).toEqual([
+      { label: 'Mail', value: 'a@b.example' },
+      { label: 'Earlier steps', value: 'Sent as you have left them yourself' },
+    ]);
+  },
+);
 
 test('a part of a form that its script has refused and drawn anew is asked for as it was corrected', async () => {
   const html = `<div id="box"></div><script>
