@@ -135,11 +135,14 @@ export function keepPlace(isTasks: typeof isByAutomation): void {
         if (at === persons && tasks && tasks !== persons) bring(event as KeyboardEvent, tasks);
         return;
       }
-      if (isTasksTurn && persons && persons !== tasks) {
+      // Tab may have led them to the task's field: they write there when it has done so.
+      if (isTasksTurn && persons && (persons !== tasks || held.length > 0)) {
+        const isTab = key === 'Tab' && !isShortcut;
+        if (isTab) persons = nextTo(persons, shiftKey);
         const isEdit = key === 'Backspace' || key === 'Delete' || key in MOVES;
-        const isWritten = isTyped || (isEdit && !altKey && !metaKey);
+        const isWritten = isTyped || isTab || (isEdit && !altKey && !metaKey);
         if (isWritten) held.push({ key, shiftKey, ctrlKey, field: persons });
-        if (!isWritten && !(isShortcut ? /^[avxyz]$/i.test(key) : key === 'Tab')) return;
+        if (!isWritten && !(isShortcut && /^[avxyz]$/i.test(key))) return;
         event.preventDefault();
         event.stopImmediatePropagation();
         clearTimeout(patience);
@@ -155,6 +158,21 @@ export function keepPlace(isTasks: typeof isByAutomation): void {
       if (isElsewhere && persons) bring(event as KeyboardEvent, persons);
       // The task may have taken the caret there before they were seen anywhere.
       else if (!isAtWork() || at !== tasks) letMove();
+    }
+
+    /** Where Tab leads from a field, or with Shift back to. It stays in an editor, which may indent, and at the page's end. */
+    function nextTo(field: HTMLElement, isBack: boolean): HTMLElement {
+      const CONTROLS = 'a[href], button, input, select, textarea, summary, [contenteditable], [tabindex]';
+      const isReached = (one: HTMLElement) =>
+        one.tabIndex >= 0 &&
+        one.checkVisibility({ visibilityProperty: true }) &&
+        !one.matches(':disabled, [inert] *');
+      const around = field.getRootNode() as Document | ShadowRoot;
+      const controls = [...around.querySelectorAll<HTMLElement>(CONTROLS)].filter(
+        (one) => one === field || isReached(one),
+      );
+      const next = controls[controls.indexOf(field) + (isBack ? -1 : 1)];
+      return field.isContentEditable || !next ? field : next;
     }
 
     /** Takes a key along to the field of whoever has pressed it. */
@@ -210,6 +228,10 @@ export function keepPlace(isTasks: typeof isByAutomation): void {
     /** Does in the field what a key does there. */
     function write(stroke: Stroke, field: HTMLElement): void {
       const { key, shiftKey, ctrlKey } = stroke;
+      if (key === 'Tab') {
+        if (field.matches('input')) (field as HTMLInputElement).select();
+        return;
+      }
       const selection = field.ownerDocument.getSelection();
       const [direction, distance = ''] = MOVES[key] ?? [];
       if (direction) {

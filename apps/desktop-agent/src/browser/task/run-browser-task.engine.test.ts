@@ -828,6 +828,30 @@ test.each([
   expect(await name.inputValue()).toBe('Ada');
 });
 
+test('whoever goes on with Tab while the task types elsewhere writes in the next field', async () => {
+  await using tab = await tabs.open(
+    '<input id="first"><input tabindex="-1"><input id="next" value="old"><input id="name">',
+  );
+  const [first, next, name] = ['#first', '#next', '#name'].map((one) => tab.page.locator(one)) as [
+    Locator,
+    Locator,
+    Locator,
+  ];
+  await tab.person.click(first);
+  await keepingPlace(tab.page, async () => {
+    await name.evaluate(takeKeys);
+    await name.focus();
+    await tab.page.keyboard.type('A');
+    for (const key of ['a', 'Tab', 'b']) {
+      await tab.view.press({ key });
+      await sleep(30);
+    }
+    await tab.page.keyboard.type('da');
+  });
+  const texts = () => Promise.all([first, next, name].map((one) => one.inputValue()));
+  await expect.poll(texts).toEqual(['a', 'b', 'Ada']);
+});
+
 test('a task that types slowly still has its own letters, and the person theirs', async () => {
   const hurry =
     '<script>const wait = setTimeout; window.setTimeout = (then, ms) => wait(then, ms / 100)</script>';
