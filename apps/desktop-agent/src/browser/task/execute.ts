@@ -20,7 +20,7 @@ import { runBrowserCalculation } from '../evidence/calculation.ts';
 import { collectBrowserCompletionEvidence } from '../evidence/completion-evidence.ts';
 import { createPageTraffic } from '../evidence/page-traffic.ts';
 import { readBrowserContext } from '../safety/bounded-read.ts';
-import { findNode, focusedReference, isFieldRole } from '../session/snapshot-text.ts';
+import { findNode, focusedReference, isFieldRole, referencesAround } from '../session/snapshot-text.ts';
 import { holdsText, lastingTarget } from '../targets/field-state.ts';
 import { ELEMENT_TIMEOUT_MS, findElement, releaseHandles } from '../targets/handles.ts';
 import { isInPersonsField, takeKeys } from '../targets/own-place.in-page.ts';
@@ -121,7 +121,7 @@ export async function execute(run: BrowserRun, step: Step, effect: BrowserEffect
   const startedAt = Date.now();
   const focused = tool === 'browser_press_key' && focusedReference(run.observation.snapshot);
   const targets = (focused ? [focused] : referencesOf(step.args)).map((target) =>
-    lastingTarget(run.observation.fieldState, target),
+    lastingTarget(run.observation.fieldState, fieldAround(run.observation, target)),
   );
   const ownInput = { from: startedAt, to: Number.POSITIVE_INFINITY, targets };
   // Who only looks or waits writes nothing, but the person may meanwhile.
@@ -240,6 +240,12 @@ async function watchFor(
   if (!isField && !fillsIn(run, step) && (effect === 'prepare' || opensTab))
     noteLeft(run, { ...left, isSent: false });
   return isField && !(await isControl(run, args.target, isSwitch)) ? 'fill' : 'press';
+}
+
+/** The field that a part lies in, or the part: who writes in a paragraph of an editor writes in that editor. */
+function fieldAround({ snapshot, fieldState }: Observation, target: string): string {
+  const fields = new Set(fieldState.map((field) => field.target));
+  return [target, ...referencesAround(snapshot, target)].find((one) => fields.has(one)) ?? target;
 }
 
 async function isControl(

@@ -530,6 +530,19 @@ test('what the person has corrected on an earlier step of a form is known as the
   ]);
 });
 
+test('a paragraph that the task rewrites in an editor is not taken for the words of the person', async () => {
+  const html = `<div contenteditable role="textbox" aria-label="Post"><p>Old</p></div>`;
+  await using task = await openTask(html, [
+    type('Post', 'Open from 8 to 20.\nCome by!'),
+    type('Open from 8 to 20.', 'Open from 9 to 20.'),
+    done('Post'),
+  ]);
+  await task.run({ requiresCommit: false });
+  const fields = task.steps[2]?.fieldState as readonly { value: string; changedByPerson?: boolean }[];
+  expect(fields[0]?.value).toContain('from 9');
+  expect(fields[0]?.changedByPerson).toBeUndefined();
+});
+
 test('what the person adds to a letter before the first look outlives keys, too, and the rest can change', async () => {
   const select =
     (text?: string): Move =>
