@@ -2493,7 +2493,7 @@ test.each<[string, JsonRecord, string, string]>([
   ['put eggs on the fridge', { text: 'eggs' }, '“eggs” is on the fridge.', ''],
   ['add eggs, then show me the logo', { text: 'eggs' }, 'I added eggs. Here is the logo.', ''],
   [
-    'add eggs saying they come last, the same for each of their lists instead',
+    'I looked, it is cancelled. Add eggs as well, saying they come last, the same for each of their lists instead',
     { text: 'eggs come' },
     'Both have eggs.',
     '',
