@@ -67,7 +67,7 @@ export interface SiteApi {
   readonly id: string;
   readonly label: string;
   /** The route that takes the filled form. */
-  readonly savePath: string;
+  readonly savePath: '/api/integrations/jira';
   readonly scopeMode: string;
   readonly fields: readonly SiteApiField[];
   readonly authType: 'api_key';

@@ -22,7 +22,7 @@ export interface ShellCore {
 /** The engine, its windows and pages, and the messages between pages and host. */
 export function createShellCore(engine: Engine): ShellCore {
   const { options } = engine;
-  const { application, events } = createApplication(engine, () => desktop.found);
+  const { application, events } = createApplication(engine, () => desktop.screensFound);
   const messages = createMessageHub();
   const views = createViews({
     engine,

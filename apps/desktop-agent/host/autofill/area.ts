@@ -92,13 +92,13 @@ export function create(host: Host): HostArea<Autofill> {
 
   function contextOf(page: PageView): PersonalDetailsContext | undefined {
     const tab = areas.tabs.forView(page);
-    const origin = tab && !tab.internalDocument && URL.parse(tab.currentUrl)?.origin;
+    const topOrigin = tab && !tab.internalDocument && URL.parse(tab.currentUrl)?.origin;
     const profileId = profile.activeLocalProfileId;
-    if (!origin || !profileId) return undefined;
+    if (!topOrigin || !profileId) return undefined;
     const { enabled, formFilling } = currentSettings();
     const { window, state } = page;
     return {
-      origin,
+      topOrigin,
       profileId,
       root: profile.activeProfileRoot(),
       enabled: enabled && formFilling,

@@ -12,7 +12,7 @@ import { type FieldOwner, type FieldRequest, readFieldRequest } from './field-re
 /** Where a website's page stands at this moment. */
 export interface PersonalDetailsContext {
   /** Of the page's top document. */
-  readonly origin: string;
+  readonly topOrigin: string;
   readonly profileId: string;
   /** The profile's folder. */
   readonly root: string;
@@ -73,7 +73,7 @@ export function createPersonalDetailsController(parts: {
     if (!context || !field || !origin) return null;
     // A sandboxed frame has an address of the site and is no part of it.
     if (origin !== sender.origin || field.origin !== origin) return null;
-    if (![context.origin, origin].every((one) => one.startsWith('https://'))) return null;
+    if (![context.topOrigin, origin].every((one) => one.startsWith('https://'))) return null;
 
     const pageUrl = page.state.url;
     let isStale = false;
@@ -84,12 +84,12 @@ export function createPersonalDetailsController(parts: {
       const now = usableContext(page);
       const isSamePage = !page.state.closed && page.state.url === pageUrl;
       const isSameFrame = !frame.detached && frame.url === frameUrl && frame.origin === origin;
-      const isSameOwner = now?.profileId === context?.profileId && now?.origin === context?.origin;
+      const isSameOwner = now?.profileId === context?.profileId && now?.topOrigin === context?.topOrigin;
       return !isStale && isSamePage && isSameFrame && now !== undefined && isSameOwner;
     }
 
     try {
-      const owner = { ...context, topOrigin: context.origin, origin, frameUrl };
+      const owner = { ...context, origin, frameUrl };
       return await answer({ owner, field, isCurrent });
     } finally {
       stopWatching();

@@ -76,7 +76,7 @@ async function open() {
   const controller = createPersonalDetailsController({
     context: (view) => {
       const usual = { profileId: 'ada', root, enabled: true, incognito: false, active: true };
-      return view === page ? { ...usual, origin: site.origin, ...world.context } : undefined;
+      return view === page ? { ...usual, topOrigin: site.origin, ...world.context } : undefined;
     },
     store: () => store,
     history: () => history,

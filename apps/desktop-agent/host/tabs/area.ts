@@ -175,7 +175,7 @@ export function create(host: Host): HostArea<Tabs> {
     readPressure: readResourcePressure,
     reclaim: discarding.reclaimMemory,
     sample: sampler.resourceSample,
-    getScope: profile.activeProfileRoot,
+    profileFolder: profile.activeProfileRoot,
     record: appendResourceDiagnostic,
   });
 

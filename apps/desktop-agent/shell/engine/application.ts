@@ -11,8 +11,8 @@ type Guard = () => 'quit' | 'hold' | Promise<'quit' | 'hold'>;
 
 export function createApplication(
   engine: Engine,
-  /** What else must have settled before the first window. */
-  found: () => Promise<unknown>,
+  /** Waited for before the first window, beside the engine. */
+  screensFound: () => Promise<unknown>,
 ): OwnedApplication {
   const events = createEmitter<ApplicationEvents>();
   const guards = new Set<Guard>();
@@ -31,7 +31,7 @@ export function createApplication(
       return engine.info;
     },
     async start() {
-      await Promise.all([engine.start(), found()]);
+      await Promise.all([engine.start(), screensFound()]);
     },
     quit,
     guardQuit(guard: Guard): Off {

@@ -18,7 +18,7 @@ export interface Desktop {
   readonly appearance: Appearance;
   readonly screens: Screens;
   /** Settles when `screens` are as good as they get before the first window, which is to open in its place. */
-  readonly found: Promise<void>;
+  readonly screensFound: Promise<void>;
   /**
    * Listens to a window for changes of the desktop. Every window tells the same; the newest one is listened
    * to.
@@ -63,7 +63,7 @@ export function createDesktop(
     if (before !== isDark()) appearanceEvents.emit('changed', { dark: isDark() });
   }
 
-  const found = beyondWindows?.queryMainScreen().then(
+  const screensFound = beyondWindows?.queryMainScreen().then(
     (screen) => {
       if (screen && displays[0] === ASSUMED) displays = [{ ...ASSUMED, ...screen }];
     },
@@ -78,7 +78,7 @@ export function createDesktop(
   }
 
   return Object.freeze({
-    found: found ?? Promise.resolve(),
+    screensFound: screensFound ?? Promise.resolve(),
     dress,
     async follow(link: FrameLink) {
       link.onReport((report) => {

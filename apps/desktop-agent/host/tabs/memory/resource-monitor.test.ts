@@ -42,14 +42,14 @@ test.each<[Partial<MemorySystem>, object]>([
 test('a sample is logged each minute and when something happens, and only for its own profile', async () => {
   vi.useFakeTimers({ now: 0 });
   onTestFinished(() => void vi.useRealTimers());
-  const world = { level: 'normal' as MemoryPressure, scope: 'first' };
+  const world = { level: 'normal' as MemoryPressure, folder: 'first' };
   const logged: string[] = [];
   const reclaim = vi.fn(async (): Promise<string[]> => []);
   const monitor = createResourceMonitor({
     readPressure: async () => ({ level: world.level }),
     reclaim,
     sample: async ({ level }, reclaimed) => [Date.now() / 1_000, level, ...reclaimed].join(' '),
-    getScope: () => world.scope,
+    profileFolder: () => world.folder,
     record: async (_, sample) => logged.push(sample),
   });
   const nextPass = () => vi.advanceTimersByTimeAsync(15_000);
@@ -63,7 +63,7 @@ test('a sample is logged each minute and when something happens, and only for it
   await nextPass();
   await nextPass();
   reclaim.mockImplementationOnce(async () => {
-    world.scope = 'second';
+    world.folder = 'second';
     monitor.stop();
     return ['c'];
   });

@@ -16,9 +16,9 @@ export function createResourceMonitor<Sample>(parts: {
   /** Answers the ids of the tabs that it unloaded. */
   readonly reclaim: (pressure: MemoryPressure) => Promise<readonly string[]>;
   readonly sample: (pressure: ResourcePressure, reclaimed: readonly string[]) => Promise<Sample>;
-  /** The active profile's folder. */
-  readonly getScope: () => string;
-  readonly record: (scope: string, sample: Sample) => Promise<unknown>;
+  /** That of the active profile, whose log gets the samples. */
+  readonly profileFolder: () => string;
+  readonly record: (folder: string, sample: Sample) => Promise<unknown>;
 }): ResourceMonitor {
   /** The monitor's present run, from a start to its stop. */
   let run: object | undefined;
@@ -32,7 +32,7 @@ export function createResourceMonitor<Sample>(parts: {
   }
 
   async function pass(isRunning: () => boolean): Promise<void> {
-    const scope = parts.getScope();
+    const folder = parts.profileFolder();
     const pressure = await parts.readPressure();
     if (!isRunning()) return;
     const { level } = pressure;
@@ -42,7 +42,7 @@ export function createResourceMonitor<Sample>(parts: {
 
     lastSample = { at: Date.now(), level };
     const sample = await parts.sample(pressure, reclaimed);
-    if (isRunning() && parts.getScope() === scope) await parts.record(scope, sample);
+    if (isRunning() && parts.profileFolder() === folder) await parts.record(folder, sample);
   }
 
   return Object.freeze({

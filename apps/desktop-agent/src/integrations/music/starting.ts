@@ -1,7 +1,6 @@
 // Starts a song or a video in a page. Whether it plays is told by the page's media, never by what was clicked.
 import type { Locator, Page } from 'playwright-core';
 import type { UnreadReply } from '#shared/ai/replies/replies.ts';
-
 import { membersOf, textOf } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
@@ -26,7 +25,7 @@ export interface Playback {
   readonly reason: string | null;
 }
 
-/** Answers `{ index, reason }`. */
+/** Has the AI choose the result that was asked for: its `index`, or the `reason` why it is none. */
 export type SelectResult = (facts: {
   query: string;
   candidates: string[];

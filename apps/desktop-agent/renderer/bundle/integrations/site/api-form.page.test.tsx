@@ -8,7 +8,7 @@ import { SiteApiForm } from './api-form.tsx';
 const api: SiteApi = {
   id: 'shop',
   label: 'Shop',
-  savePath: '/api/shop',
+  savePath: '/api/integrations/jira',
   scopeMode: '',
   authType: 'api_key',
   origin: 'https://shop.example',

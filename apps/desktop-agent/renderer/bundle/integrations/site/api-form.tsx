@@ -56,8 +56,7 @@ export function SiteApiForm({ api, embedded = false, onSaved }: SiteApiFormProps
     const body = takeFields(event.currentTarget);
     setPhase('saving');
     try {
-      // The runtime names the route, and the fields that it takes.
-      await window.OrvanApi.json(savePath as '/api/integrations/jira', { method: 'POST', body });
+      await window.OrvanApi.json(savePath, { method: 'POST', body });
     } catch {
       return setPhase('failed');
     }

@@ -1,7 +1,7 @@
 // What the progress card says of the steps.
 import { pluralize } from '#shared/text/pluralize.ts';
 import {
-  groupSetupJobs,
+  groupSetupSteps,
   isSettled,
   type SetupGroup,
   type SetupProgress,
@@ -39,13 +39,13 @@ export function visibleGroups(steps: readonly SetupStep[]): SetupGroup[] {
   const hasBegun = steps.some(
     ({ kind, startWithImport, state }) => kind === 'passwords' && startWithImport && state !== 'pending',
   );
-  return groupSetupJobs(steps).filter(({ kind }) => kind !== 'passwords' || !isImporting || hasBegun);
+  return groupSetupSteps(steps).filter(({ kind }) => kind !== 'passwords' || !isImporting || hasBegun);
 }
 
-export function groupHeading({ kind, label, jobs }: SetupGroup): string {
-  if (kind !== 'bookmarks' || !jobs.every(({ state }) => state === 'complete')) return label;
-  if (jobs.every(({ empty }) => empty)) return `No bookmarks found in ${label}`;
-  return jobs.some(({ empty }) => empty) ? label : `Bookmarks imported from ${label}`;
+export function groupHeading({ kind, label, steps }: SetupGroup): string {
+  if (kind !== 'bookmarks' || !steps.every(({ state }) => state === 'complete')) return label;
+  if (steps.every(({ empty }) => empty)) return `No bookmarks found in ${label}`;
+  return steps.some(({ empty }) => empty) ? label : `Bookmarks imported from ${label}`;
 }
 
 export interface StatusLine {
@@ -57,22 +57,22 @@ export interface StatusLine {
 
 /** What stands beside the card's title. `passwords` are the steps of the password group that are chosen. */
 export function statusLine(
-  { jobs, running }: SetupProgress,
+  { steps, running }: SetupProgress,
   group: SetupGroup | undefined,
   passwords: readonly SetupStep[],
 ): StatusLine {
   if (running) {
-    const step = jobs.find(({ state }) => state === 'running');
+    const step = steps.find(({ state }) => state === 'running');
     const isPasswords = step?.kind === 'passwords';
     return { text: isPasswords ? `Importing ${step.groupLabel} passwords…` : (step?.label ?? 'Setting up…') };
   }
   const isPasswordGroup = group?.kind === 'passwords';
-  const told = isPasswordGroup ? passwords : group?.kind === 'bookmarks' ? group.jobs : [];
+  const told = isPasswordGroup ? passwords : group?.kind === 'bookmarks' ? group.steps : [];
   const failed = told.find(
     (step) => needsAction(step) && (step.state === 'partial' || (isPasswordGroup && step.state === 'error')),
   );
   if (failed) {
-    const isOnly = isPasswordGroup && group.jobs.length === 1;
+    const isOnly = isPasswordGroup && group.steps.length === 1;
     // The whole message stands below.
     const text = isOnly ? `${failed.groupLabel} passwords pending` : stateLabel(failed);
     return { text, detail: failed.message, isAlert: true };
@@ -80,7 +80,7 @@ export function statusLine(
   const canceled = isPasswordGroup && passwords.find((step) => step.state === 'permission' && step.canceled);
   if (canceled) return { text: 'Password import pending', detail: canceled.message };
 
-  const open = jobs.filter(needsAction);
+  const open = steps.filter(needsAction);
   const [next] = open;
   if (next && isPasswordGroup && passwords.every(isSettled)) return { text: `Next: ${stepName(next)}` };
   return { text: next ? `${pluralize(open.length, 'step')} left` : 'Setup complete' };

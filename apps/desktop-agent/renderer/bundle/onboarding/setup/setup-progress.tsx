@@ -27,15 +27,17 @@ const VERIFIED = { staysOpen: false, message: 'Your email is verified.', complet
 
 /** Stays on screen after the welcome for as long as there are setup jobs to tell of. */
 export function BrowserSetupProgress({ jobs }: { readonly jobs: BrowserSetupJobs }) {
-  const { jobs: steps } = useObservableStore(jobs);
+  const { steps } = useObservableStore(jobs);
   return steps.length > 0 ? <SetupCard jobs={jobs} /> : null;
 }
 
 function SetupCard({ jobs }: { readonly jobs: BrowserSetupJobs }) {
   const progress = useObservableStore(jobs);
   const { running } = progress;
-  const isVerified = useVerification(progress.jobs.some(({ staysOpen }) => staysOpen));
-  const steps = progress.jobs.map((step) => (step.staysOpen && isVerified ? { ...step, ...VERIFIED } : step));
+  const isVerified = useVerification(progress.steps.some(({ staysOpen }) => staysOpen));
+  const steps = progress.steps.map((step) =>
+    step.staysOpen && isVerified ? { ...step, ...VERIFIED } : step,
+  );
   const card = useRef<HTMLElement>(null);
   useHeightOnPage('--setup-progress-height', card);
   const [isExpanded, setExpanded] = useState(false);
@@ -48,7 +50,7 @@ function SetupCard({ jobs }: { readonly jobs: BrowserSetupJobs }) {
   const passwordGroup = groups.find(({ kind }) => kind === 'passwords');
   const autoKey =
     importing?.kind === 'passwords' && importing.startWithImport ? (passwordGroup?.key ?? '') : '';
-  const wantsPasswords = passwordGroup?.jobs.some(
+  const wantsPasswords = passwordGroup?.steps.some(
     ({ startWithImport, state }) =>
       startWithImport && ['running', 'permission', 'error', 'partial'].includes(state),
   );
@@ -61,7 +63,7 @@ function SetupCard({ jobs }: { readonly jobs: BrowserSetupJobs }) {
   const next = groups[place + 1];
   const open = steps.filter(needsAction);
 
-  const passwordSteps = passwordGroup?.jobs ?? [];
+  const passwordSteps = passwordGroup?.steps ?? [];
   const firstPassword = passwordSteps.find(needsAction) ?? passwordSteps[0];
   const passwords = chosenPasswords
     ? passwordSteps.filter(({ id }) => chosenPasswords.includes(id))
@@ -78,7 +80,7 @@ function SetupCard({ jobs }: { readonly jobs: BrowserSetupJobs }) {
     const isPasswords = step.kind === 'passwords';
     if (isPasswords) setChosenPasswords([step.id]);
     goTo(
-      groups.find(({ jobs: listed }) => listed.includes(step)),
+      groups.find(({ steps: listed }) => listed.includes(step)),
       !isPasswords,
     );
   }
@@ -106,19 +108,19 @@ function SetupCard({ jobs }: { readonly jobs: BrowserSetupJobs }) {
       goTo(passwordGroup, false);
     } else if (wasAuto.current && passwordSteps.every(isSettled)) {
       wasAuto.current = '';
-      goTo(groups.find(({ kind, jobs: listed }) => kind !== 'passwords' && listed.some(needsAction)));
+      goTo(groups.find(({ kind, steps: listed }) => kind !== 'passwords' && listed.some(needsAction)));
     }
   }, [autoKey]);
 
   const isDone =
     group?.kind !== 'passwords' &&
-    group?.jobs.every((step) => isSettled(step) && !needsAction(step) && !step.staysOpen);
+    group?.steps.every((step) => isSettled(step) && !needsAction(step) && !step.staysOpen);
   const mayEnd = !running && open.length === 0;
   const isWaiting = isDone === true && !isExpanded && (next !== undefined || mayEnd);
   useIdleMoment(card, isWaiting ? group?.key : undefined, () => (next ? goTo(next, false) : jobs.dismiss()));
 
   if (!group) return null;
-  const status = statusLine({ jobs: steps, running }, group, passwords);
+  const status = statusLine({ steps, running }, group, passwords);
   return (
     <section
       ref={card}
@@ -165,7 +167,7 @@ function SetupCard({ jobs }: { readonly jobs: BrowserSetupJobs }) {
       </header>
       {!isMinimized && !isExpanded && group.kind === 'passwords' && (
         <PasswordSteps
-          steps={group.jobs}
+          steps={group.steps}
           chosen={passwords}
           running={running}
           next={open[0]}
@@ -190,7 +192,7 @@ function SetupCard({ jobs }: { readonly jobs: BrowserSetupJobs }) {
             </small>
           </div>
           <ul className="setup-progress-steps" aria-label={`${group.label} setup steps`}>
-            {group.jobs.map((step) => (
+            {group.steps.map((step) => (
               <StepRow
                 key={step.id}
                 step={step}
@@ -221,7 +223,9 @@ function SetupCard({ jobs }: { readonly jobs: BrowserSetupJobs }) {
                 aria-label="Finish setup review"
                 disabled={running}
                 onClick={() =>
-                  open[0] ? goTo(groups.find(({ jobs: listed }) => listed.some(needsAction))) : jobs.dismiss()
+                  open[0]
+                    ? goTo(groups.find(({ steps: listed }) => listed.some(needsAction)))
+                    : jobs.dismiss()
                 }
               >
                 {open.length > 0 ? 'Review remaining' : 'Done'}
@@ -253,8 +257,8 @@ function GroupSummary(props: {
   readonly onContinue: (step: SetupStep) => void;
 }) {
   const { group, running, onRetry, onContinue } = props;
-  const step = running ? undefined : group.jobs.find(needsAction);
-  const [first] = group.jobs;
+  const step = running ? undefined : group.steps.find(needsAction);
+  const [first] = group.steps;
   if (!step) {
     const isComplete = first?.state === 'complete';
     const isBookmarks = group.kind === 'bookmarks';

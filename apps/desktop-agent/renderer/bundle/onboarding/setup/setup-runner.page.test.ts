@@ -30,7 +30,7 @@ async function chromeJob(loaders: ImportLoaders, includePasswords = true) {
 }
 
 const shown = (jobs: ReturnType<typeof createBrowserSetupJobs>) =>
-  jobs.snapshot().jobs.map(({ id, state, message }) => [id, state, message]);
+  jobs.snapshot().steps.map(({ id, state, message }) => [id, state, message]);
 
 test('bookmarks come first, then passwords, and what was canceled is offered again after a restart', async () => {
   const imported = { ok: true, message: '', bookmarkCount: 1, savedAppCount: 3 };
@@ -46,11 +46,11 @@ test('bookmarks come first, then passwords, and what was canceled is offered aga
     ['chrome', 'complete', '1 bookmark imported. 3 app shortcuts added.'],
     ['chrome-passwords', 'permission', expect.stringContaining('Export its passwords as CSV')],
   ]);
-  expect(jobs.snapshot().jobs[1]).toMatchObject({ requiresFile: true, actionLabel: 'Choose exported CSV' });
+  expect(jobs.snapshot().steps[1]).toMatchObject({ requiresFile: true, actionLabel: 'Choose exported CSV' });
 
   await jobs.retryPasswords(['chrome-passwords']);
   expect(retryPasswords).toHaveBeenLastCalledWith(expect.objectContaining({ passwordImportMode: 'csv' }));
-  expect(jobs.snapshot().jobs[1]).toMatchObject({ state: 'permission', canceled: true });
+  expect(jobs.snapshot().steps[1]).toMatchObject({ state: 'permission', canceled: true });
   const left = [{ browserId: 'chrome', profileId: 'Default', kind: 'passwords' }];
   expect(readPendingBrowserSetup()).toEqual(left);
 
@@ -88,7 +88,7 @@ test('what was chosen waits when it can’t begin, and an import that is left go
   expect(startImport).not.toHaveBeenCalled();
 
   await jobs.retry('chrome');
-  expect(jobs.snapshot().jobs).toEqual([
+  expect(jobs.snapshot().steps).toEqual([
     expect.objectContaining({ state: 'complete', empty: true, completeStatus: 'None found' }),
   ]);
 });

@@ -51,7 +51,7 @@ export interface SetupStep
 
 export interface SetupProgress {
   /** In the order of the jobs. */
-  readonly jobs: readonly SetupStep[];
+  readonly steps: readonly SetupStep[];
   readonly running: boolean;
 }
 
@@ -105,12 +105,12 @@ function isSameSetup(a: PendingBrowserSetup | undefined, b: PendingBrowserSetup 
 }
 
 export function createBrowserSetupJobs(): BrowserSetupJobs {
-  const progress = createObservableStore<SetupProgress>({ jobs: [], running: false });
+  const progress = createObservableStore<SetupProgress>({ steps: [], running: false });
   let entries: Entry[] = [];
 
   function publish(running = progress.snapshot().running): void {
     updateSaved(entries);
-    progress.replace({ jobs: entries.map(({ step }) => step), running });
+    progress.replace({ steps: entries.map(({ step }) => step), running });
     window.dispatchEvent(new Event('browser-setup:changed'));
   }
 
@@ -289,22 +289,22 @@ export interface SetupGroup {
   readonly key: string;
   readonly kind: 'bookmarks' | 'passwords' | 'setup';
   readonly label: string;
-  readonly jobs: readonly SetupStep[];
+  readonly steps: readonly SetupStep[];
 }
 
 const GROUP_ORDER = ['bookmarks', 'passwords', 'setup'] as const;
 
 /** The bookmarks of each browser, then all passwords together, then the rest. */
-export function groupSetupJobs(steps: readonly SetupStep[]): SetupGroup[] {
+export function groupSetupSteps(steps: readonly SetupStep[]): SetupGroup[] {
   const groups = Map.groupBy(steps, (step) => {
     const kind = step.kind === 'bookmarks' || step.kind === 'passwords' ? step.kind : 'setup';
     return JSON.stringify([kind, kind === 'passwords' ? kind : (step.groupId ?? step.id)]);
   });
-  const listed = [...groups].map(([key, jobs]): SetupGroup => {
+  const listed = [...groups].map(([key, members]): SetupGroup => {
     const [kind] = JSON.parse(key) as [SetupGroup['kind']];
-    const [first] = jobs;
+    const [first] = members;
     const label = kind === 'passwords' ? 'Passwords' : (first?.groupLabel ?? first?.label ?? '');
-    return { key, kind, label, jobs };
+    return { key, kind, label, steps: members };
   });
   return GROUP_ORDER.flatMap((kind) => listed.filter((group) => group.kind === kind));
 }
