@@ -18,7 +18,7 @@ export interface Integrations {
 
 export function create(runtime: Runtime): RuntimeArea<Integrations> {
   const { browser, permissions, rootDir, services, siteAddresses } = runtime;
-  const workInBrowser: ExecuteAction = ({ runtime: given, parameters, turn }) =>
+  const workInBrowser: ExecuteAction = ({ browserRuntime: given, parameters, turn }) =>
     services().agentTurnCore.runKnownAction(given, 'sandboxed_browser_steps', parameters, turn);
   const google = createGoogle(runtime);
   const jira = createJira(runtime, workInBrowser);

@@ -12,7 +12,7 @@ import type { CalendarInvites, InviteOptions } from './calendar-invites.ts';
 export interface GoogleApps {
   readonly calendarService: {
     run(
-      runtime: BrowserRuntime | null,
+      browserRuntime: BrowserRuntime | null,
       action: 'get_calendar_meetings',
       parameters: TaskInputs,
       options: { readonly forceRefresh: boolean; readonly allowSemanticExtraction: boolean },

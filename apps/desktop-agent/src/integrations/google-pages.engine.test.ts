@@ -43,11 +43,14 @@ afterAll(() => google.close());
 
 /** The real executors and the real runner of plans, with an AI that says what the test gives it. */
 async function openApps(answers: JsonRecord = {}) {
-  const { runtime } = google;
+  const { runtime: browserRuntime } = google;
   const rootDir = await mkdtemp(join(tmpdir(), 'google-pages-'));
   onTestFinished(() => rm(rootDir, { recursive: true }));
   const operations = createBrowserOperationCoordinator();
-  const browser = { getRuntime: async () => runtime, createPage: () => runtime.context.newPage() };
+  const browser = {
+    getRuntime: async () => browserRuntime,
+    createPage: () => browserRuntime.context.newPage(),
+  };
   const tools = { ai: answers, browser, rootDir, productPolicy: openTestPolicy() } as never as JsonRecord;
   const docs = createGoogleDocs({ ...tools, operations: () => operations } as never);
   const calendarChanged = vi.fn();
@@ -85,9 +88,9 @@ async function openApps(answers: JsonRecord = {}) {
     calendarChanged,
     calendar: createCalendarPage({ ...tools, operations: () => operations } as never),
     run: (action: keyof typeof executors, parameters: JsonRecord = {}, turn: ActionRequest['turn'] = {}) =>
-      executors[action]({ action, parameters, runtime, turn }),
+      executors[action]({ action, parameters, browserRuntime, turn }),
     approve: ({ sandboxPlan }: TaskExecution) =>
-      automation.runApprovedSandboxPlan(runtime, '', sandboxPlan!.data!, {
+      automation.runApprovedSandboxPlan(browserRuntime, '', sandboxPlan!.data!, {
         withBrowserPageLock: operations.run,
       }),
   };
@@ -281,7 +284,7 @@ test('a day is read from Calendar’s page, is empty only when the page proves i
   const requestAIOperation = vi.fn(async () => ({ ok: true, meetings }));
   const { calendar } = await openApps({ requestAIOperation });
   const wish = {
-    runtime: null,
+    browserRuntime: null,
     scope: 'day',
     dayOffset: 1,
     accountSlots: ['1'],

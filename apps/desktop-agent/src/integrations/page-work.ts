@@ -5,7 +5,7 @@ import type { ActionRequest } from '../turns/executors/action-executor.ts';
 
 /** The browser that an action works in, and how it gets its turn at a page. */
 export interface PageWork {
-  readonly runtime: BrowserRuntime;
+  readonly browserRuntime: BrowserRuntime;
   readonly withBrowserPageLock: WithBrowserPageLock;
 }
 
@@ -17,14 +17,14 @@ const PAGE_WAIT_MS = 15_000;
  */
 export async function pageWork(
   { browser, services }: Pick<Runtime, 'browser' | 'services'>,
-  { runtime, turn }: Pick<ActionRequest, 'runtime' | 'turn'>,
+  { browserRuntime, turn }: Pick<ActionRequest, 'browserRuntime' | 'turn'>,
 ): Promise<PageWork> {
   const briefly: WithBrowserPageLock = (page, work) =>
     services().browserAutomation.browserPageOperations.run(page, work, {
       signal: AbortSignal.timeout(PAGE_WAIT_MS),
     });
   return {
-    runtime: runtime ?? (await (turn.resolveRuntime ?? browser.getRuntime)()),
+    browserRuntime: browserRuntime ?? (await (turn.resolveRuntime ?? browser.getRuntime)()),
     withBrowserPageLock: turn.withBrowserPageLock ?? briefly,
   };
 }

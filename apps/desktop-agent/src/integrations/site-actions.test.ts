@@ -15,7 +15,7 @@ function openActions() {
     workInBrowser,
   });
   const run = (action: ActionId, parameters: JsonRecord) =>
-    actions[action]!({ action, parameters, runtime: null, turn: {} });
+    actions[action]!({ action, parameters, browserRuntime: null, turn: {} });
   return { allowed, run, tasks: () => workInBrowser.mock.calls.map(([{ parameters }]) => parameters) };
 }
 

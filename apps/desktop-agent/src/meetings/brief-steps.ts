@@ -22,12 +22,12 @@ export function createBriefSteps(
   services: () => Pick<RuntimeServices, 'agentTurnCore' | 'productPolicy'>,
 ): ActionExecutors {
   return {
-    async get_external_calendar_meeting({ action, parameters, runtime, turn }) {
+    async get_external_calendar_meeting({ action, parameters, browserRuntime, turn }) {
       const { agentTurnCore, productPolicy } = services();
       const { maxLookaheadDays, meetingsPerDay } = meetingPolicy(productPolicy);
       for (let dayOffset = 0; dayOffset <= maxLookaheadDays; dayOffset++) {
         const query = { scope: 'day', dayOffset };
-        const day = await agentTurnCore.runKnownAction(runtime, 'get_calendar_meetings', query, turn);
+        const day = await agentTurnCore.runKnownAction(browserRuntime, 'get_calendar_meetings', query, turn);
         if (!day.ok) return day;
         const { meetings = [], accounts = [], source }: Omit<CalendarMeetingsResult, 'cache'> = day;
         if (source === 'browser' && meetings.length > 0) return unknownGuests(action);
@@ -48,12 +48,12 @@ export function createBriefSteps(
     },
 
     /** Sums up the mail with the guests. A brief can do without that, and then says that it is missing. */
-    async get_meeting_conversation_context({ action, parameters, runtime }) {
+    async get_meeting_conversation_context({ action, parameters, browserRuntime }) {
       const addresses = listOf(parameters.externalAttendees).flatMap((one) => membersOf(one).email || []);
       const instructions = `Sum up my most recent mail with ${addresses.join(', ')}: topics, promises and open questions.`;
       const read =
         addresses.length > 0
-          ? await services().agentTurnCore.runKnownAction(runtime, 'connected_app_read', {
+          ? await services().agentTurnCore.runKnownAction(browserRuntime, 'connected_app_read', {
               service: 'gmail',
               instructions,
             })

@@ -22,7 +22,7 @@ export function create(runtime: Runtime): RuntimeArea<Publishing> {
   const prepareTask = (task: PlannedTask, evidence?: EvidenceCache | null) =>
     prepareWordpressTask(tools, content, task, evidence);
 
-  function readersFor({ runtime: browser, turn }: ActionRequest): SourceReaders {
+  function readersFor({ browserRuntime: browser, turn }: ActionRequest): SourceReaders {
     const { agentTurnCore, browserWork } = runtime.services();
     const shownPage = turn.activeBrowserPage;
     return {

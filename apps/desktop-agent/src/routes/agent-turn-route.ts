@@ -21,8 +21,9 @@ export const createAgentTurnRoute: RouteFactory = (services) => {
     async 'POST /api/agent-turn/signing-in'(call, reply) {
       const { browser, browserAutomation } = services;
       const pageId = textOf(readJsonRequest(call).activeBrowserPageId);
-      const runtime = browser.available ? await browser.getRuntime().catch(() => null) : null;
-      const page = runtime && (await browserAutomation.resolveNativeBrowserPage(runtime, pageId));
+      const browserRuntime = browser.available ? await browser.getRuntime().catch(() => null) : null;
+      const page =
+        browserRuntime && (await browserAutomation.resolveNativeBrowserPage(browserRuntime, pageId));
       sendJson(reply, 200, { ok: true, isSigningIn: page !== null && (await asksToSignIn(page)) });
     },
     async 'POST /api/agent-turn'(call, reply) {

@@ -33,7 +33,7 @@ export interface SkillCall {
   readonly run: WorkflowRun;
   readonly step: WorkflowStep;
   /** Null when the browser could not be started, or the skill needs none. */
-  readonly runtime: BrowserRuntime | null;
+  readonly browserRuntime: BrowserRuntime | null;
   /** What a browser action of the skill works with. Each lock gives up after 15 s of waiting. */
   readonly browser: Pick<BrowserLocks, 'withBrowserPageLock' | 'withBrowserProfileLock'> & {
     /** The tab from which the run was launched. */

@@ -92,8 +92,8 @@ export function createAutoBrowseRoutes({
   });
 
   async function pageOf(tabId: string): Promise<BrowserPage> {
-    const runtime = tabId ? await getRuntimeWithTimeout(browser.getRuntime) : null;
-    const page = await resolveNativeBrowserPage(runtime, tabId);
+    const browserRuntime = tabId ? await getRuntimeWithTimeout(browser.getRuntime) : null;
+    const page = await resolveNativeBrowserPage(browserRuntime, tabId);
     if (!page || page.isClosed()) throw new Error(TAB_GONE);
     return page;
   }

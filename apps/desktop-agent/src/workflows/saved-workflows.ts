@@ -90,14 +90,14 @@ export interface KnownComposedTurn {
 
 export interface ComposedTurn
   extends Pick<AgentTurnOptions, 'message' | 'activeBrowserPage' | 'captureStableBrowserPage'> {
-  readonly runtime: BrowserRuntime | null;
+  readonly browserRuntime: BrowserRuntime | null;
   readonly planned: PlannedTurn;
   readonly activeTab: { readonly url?: string | null } | null;
   readonly startedAt: string;
 }
 
 export interface BackendPlanTurn {
-  readonly runtime: BrowserRuntime | null;
+  readonly browserRuntime: BrowserRuntime | null;
   readonly message: string;
   readonly startedAt: string;
   readonly backendPlan: BackendPlan;

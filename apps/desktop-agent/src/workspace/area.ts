@@ -18,14 +18,14 @@ export function create({ rootDir, permissions, ai, productPolicy, browser, servi
 
   const executor =
     (work: Work): ExecuteAction =>
-    async ({ action, parameters, runtime, turn }) => {
+    async ({ action, parameters, browserRuntime, turn }) => {
       const { resolveRuntime = browser.getRuntime } = turn;
       const {
         withBrowserPageLock = (page, run) =>
           services().browserAutomation.browserPageOperations.run(page, run),
       } = turn;
       const pages = async () =>
-        (runtime ?? (await resolveRuntime().catch(() => null)))?.context.pages() ?? [];
+        (browserRuntime ?? (await resolveRuntime().catch(() => null)))?.context.pages() ?? [];
       return {
         ...(await work({ rootDir, permissions, pages, withBrowserPageLock }, parameters, turn)),
         action,

@@ -172,7 +172,11 @@ export function createPageReading(tools: PageReadingTools) {
   }
 
   /** The action `read_page_content`. */
-  async function readPageContent({ parameters, runtime, turn }: ActionRequest): Promise<TaskExecution> {
+  async function readPageContent({
+    parameters,
+    browserRuntime: runtime,
+    turn,
+  }: ActionRequest): Promise<TaskExecution> {
     const { activeBrowserPage, activeBrowserUrl, withBrowserPageLock = withPageLock } = turn;
     const requestedUrl = addressOf(parameters.url_or_query)?.href;
     const request = { requestedUrl, sourceContextUrl: activeBrowserUrl, pages: runtime?.context.pages() };
@@ -186,7 +190,12 @@ export function createPageReading(tools: PageReadingTools) {
   }
 
   /** The action `critique_url_ux`. */
-  async function critiqueUrlUx({ action, parameters, runtime, turn }: ActionRequest): Promise<TaskExecution> {
+  async function critiqueUrlUx({
+    action,
+    parameters,
+    browserRuntime: runtime,
+    turn,
+  }: ActionRequest): Promise<TaskExecution> {
     const url = addressOf(parameters.url || parameters.url_or_query || turn.activeBrowserUrl);
     if (!url) return { ok: false, action, needsUserInput: true, message: 'Which page should I review?' };
     try {

@@ -210,7 +210,7 @@ test('an address is read and reviewed in a page that is closed again', async () 
   const review = await reading.critiqueUrlUx({
     action: 'critique_url_ux',
     parameters: { url },
-    runtime,
+    browserRuntime: runtime,
     turn: {},
   });
   expect(review.message).toMatch(/^## .*Kettles.*### High · price\n\nNone is shown\./s);

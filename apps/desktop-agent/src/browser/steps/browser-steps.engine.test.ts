@@ -42,7 +42,7 @@ async function openSteps() {
         steps.execute({
           action: 'sandboxed_browser_steps',
           parameters: { url_or_query: url, ...inputs },
-          runtime,
+          browserRuntime: runtime,
           turn,
         }),
       ),

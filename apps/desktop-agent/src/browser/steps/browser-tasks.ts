@@ -93,7 +93,7 @@ export async function startBrowserTask(
    * else would end it before the person has decided.
    */
   const awaited = (page: Page) => (turn.isContinued ? null : awaitedOn(page));
-  const runtime = request.runtime ?? (await (turn.resolveRuntime ?? tools.browser.getRuntime)());
+  const runtime = request.browserRuntime ?? (await (turn.resolveRuntime ?? tools.browser.getRuntime)());
   const { page, isThere } = await tools.pages.choose(runtime, url, {
     ...turn,
     goesOn,

@@ -79,7 +79,7 @@ export function createCalendar(runtime: Runtime, account: GoogleAccount, mcp: Go
   async function readDay(wish: CalendarRead): Promise<CalendarMeetingsResult> {
     const { scope, dayOffset, accountSlots, preferConnectedAccount, background } = wish;
     const withGrant = readsWithGrant(await account.googleCalendarApiStatus(), accountSlots);
-    if (!withGrant) return page.readMeetings(wish.runtime ?? (await browser.getRuntime()), wish);
+    if (!withGrant) return page.readMeetings(wish.browserRuntime ?? (await browser.getRuntime()), wish);
     // Said without beginning a sign-in, which would end the one that the user may have open.
     const missing = await api.calendarReadAuthorizationRequirement();
     if (missing) return { ...missing, needsLogin: preferConnectedAccount };
@@ -123,10 +123,10 @@ export function createCalendar(runtime: Runtime, account: GoogleAccount, mcp: Go
   }
 
   /** Gives a task the meetings. Private sessions and single steps leave nothing in the cache. */
-  const getCalendarMeetings: ExecuteAction = async ({ parameters, runtime: given, turn }) => {
+  const getCalendarMeetings: ExecuteAction = async ({ parameters, browserRuntime: given, turn }) => {
     const found = await read({
       ...(await ai.normalizeCalendarQueryWithBackend(parameters)),
-      runtime: given ?? (await turn.resolveRuntime?.()) ?? null,
+      browserRuntime: given ?? (await turn.resolveRuntime?.()) ?? null,
       accountSlots: normalizeAccountSlots(parameters.accountSlots),
       allowSemanticExtraction: true,
       preferConnectedAccount: false,

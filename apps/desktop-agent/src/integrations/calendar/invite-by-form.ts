@@ -61,7 +61,7 @@ interface FormJob {
   readonly draft: ApprovableDraft;
   readonly task: PendingTask;
   readonly turn: Turn;
-  readonly runtime: BrowserRuntime;
+  readonly browserRuntime: BrowserRuntime;
   readonly page: BrowserPage;
   /** Whether the page was made for it. */
   readonly isNewPage: boolean;
@@ -113,7 +113,7 @@ export function createInviteByForm(tools: InviteByFormTools) {
     request: ActionRequest,
     task: PendingTask,
   ): Promise<TaskExecution> {
-    const { runtime: given, turn } = request;
+    const { browserRuntime: given, turn } = request;
     const fields = calendarInviteDraftFields(draft);
     if (!fields) return TIME_INVALID;
     const timing = calendarInviteEventTiming(draft, fields);
@@ -126,11 +126,21 @@ export function createInviteByForm(tools: InviteByFormTools) {
     // Its fields and buttons are found by their English names.
     const formUrl = `${googleCalendarAccountUrl(turn.activeBrowserUrl, 'r/eventedit')}?hl=en`;
 
-    const runtime = given ?? (await (turn.resolveRuntime ?? browser.getRuntime)());
+    const browserRuntime = given ?? (await (turn.resolveRuntime ?? browser.getRuntime)());
     const standing = standingForm(turn, task);
-    const there = standing?.page ?? (await freePage(runtime, turn));
-    const page = there ?? (await browser.createPage(runtime, { owner: 'task' }));
-    const job = { draft, task, turn, runtime, page, isNewPage: !there, formUrl, asked, isConverted };
+    const there = standing?.page ?? (await freePage(browserRuntime, turn));
+    const page = there ?? (await browser.createPage(browserRuntime, { owner: 'task' }));
+    const job = {
+      draft,
+      task,
+      turn,
+      browserRuntime,
+      page,
+      isNewPage: !there,
+      formUrl,
+      asked,
+      isConverted,
+    };
     // The turn's own lock knows that the form was opened for it, and lets the agent go on there.
     const lock = turn.withBrowserPageLock ?? automation().browserPageOperations.run;
     const done = await lock(page, async (): Promise<TaskExecution | null> => {
@@ -172,14 +182,14 @@ export function createInviteByForm(tools: InviteByFormTools) {
 
   /** Opens an empty form, unless the one there can stay as it is. Gives what to say when there is none. */
   async function reachForm(
-    { runtime, page, isNewPage, formUrl }: FormJob,
+    { browserRuntime, page, isNewPage, formUrl }: FormJob,
     { staysFilled }: SettledForm,
   ): Promise<TaskExecution | null> {
     const giveUp = async () => isNewPage && page.close().catch(() => {});
     if (!staysFilled) {
       if (forms.release(page)) await readBrowserContext(() => page.evaluate(leaveUnasked).catch(() => null));
       try {
-        await openAddress(runtime, page, new URL(formUrl));
+        await openAddress(browserRuntime, page, new URL(formUrl));
       } catch (error) {
         await giveUp();
         return notOpened(SEND_INVITE, error);
@@ -192,20 +202,22 @@ export function createInviteByForm(tools: InviteByFormTools) {
 
   /** Fills the form in, up to the button that sends. Null when its fields aren't found. */
   async function fillIn(job: FormJob, settled: SettledForm): Promise<TaskExecution | null> {
-    const { draft, turn, runtime, page } = job;
+    const { draft, turn, browserRuntime, page } = job;
     void noteSession().catch(() => {});
     const { runProvidedSandboxPlan, runApprovedSandboxPlan } = automation();
     const form = calendarInviteDraftPlan(settled.invitation, page.url());
     const approval = randomUUID();
     const plan = { ...form, mcpApproval: approval };
-    const filled = await runProvidedSandboxPlan(runtime, textOf(turn.message), plan, { browserPage: page });
+    const filled = await runProvidedSandboxPlan(browserRuntime, textOf(turn.message), plan, {
+      browserPage: page,
+    });
     if (!filled.permission) {
       const isKnown = await readBrowserFieldValue(page, browserStepTarget({ label: 'Title' }));
       // The agent goes on in the same page, which may be on screen by now.
       return isKnown === undefined ? null : filled;
     }
     if (draft.approvedStateChange === true) {
-      return runApprovedSandboxPlan(runtime, plan.goal, plan, {
+      return runApprovedSandboxPlan(browserRuntime, plan.goal, plan, {
         withBrowserPageLock: (_held, work) => work(),
       });
     }
@@ -245,7 +257,7 @@ export function createInviteByForm(tools: InviteByFormTools) {
   /** Has the agent fill in a form whose fields have other names, as where Calendar speaks another language. */
   function onUnknownForm(
     { start, ...invitation }: CalendarInviteFields,
-    { parameters, runtime, turn }: ActionRequest,
+    { parameters, browserRuntime, turn }: ActionRequest,
     formUrl: string,
   ): Promise<TaskExecution> {
     const event = { ...invitation, startsAt: new Date(start).toISOString().slice(0, 16).replace('T', ' ') };
@@ -255,7 +267,7 @@ export function createInviteByForm(tools: InviteByFormTools) {
       sends: true,
       enforcedRisk: 'state_change',
     };
-    return core().runKnownAction(runtime, 'sandboxed_browser_steps', { ...parameters, ...task }, turn);
+    return core().runKnownAction(browserRuntime, 'sandboxed_browser_steps', { ...parameters, ...task }, turn);
   }
 }
 

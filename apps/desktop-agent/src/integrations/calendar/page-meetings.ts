@@ -64,8 +64,11 @@ export function createCalendarPage({ ai, browser, operations }: CalendarPageTool
    * Does something on a page of Calendar that is its own, unseen and closed afterwards: the user's Calendar
    * tab is never moved.
    */
-  async function onCalendarPage<Result>(runtime: BrowserRuntime, work: (page: Page) => Promise<Result>) {
-    const page = await browser.createPage(runtime, { owner: 'task' });
+  async function onCalendarPage<Result>(
+    browserRuntime: BrowserRuntime,
+    work: (page: Page) => Promise<Result>,
+  ) {
+    const page = await browser.createPage(browserRuntime, { owner: 'task' });
     try {
       const signal = AbortSignal.timeout(LOCK_WAIT_MS);
       return await operations().run(page, () => whileRendering(page, work), { signal });
@@ -74,14 +77,17 @@ export function createCalendarPage({ ai, browser, operations }: CalendarPageTool
     }
   }
 
-  async function readMeetings(runtime: BrowserRuntime, read: CalendarRead): Promise<CalendarMeetingsResult> {
+  async function readMeetings(
+    browserRuntime: BrowserRuntime,
+    read: CalendarRead,
+  ): Promise<CalendarMeetingsResult> {
     const { dayOffset, accountSlots, scope } = read;
     const date = localDateKey(Date.now(), dayOffset);
-    const days = await onCalendarPage(runtime, async (page) => {
+    const days = await onCalendarPage(browserRuntime, async (page) => {
       const found: (CalendarMeeting[] | null)[] = [];
       for (const slot of accountSlots.length > 0 ? accountSlots : [undefined]) {
         const route = `r/day/${date.split('-').map(Number).join('/')}`;
-        await openAddress(runtime, page, new URL(calendarUrlOfSlot(slot, route)));
+        await openAddress(browserRuntime, page, new URL(calendarUrlOfSlot(slot, route)));
         if (showsCalendar(page)) found.push(await readDay(page, date, read));
       }
       return found;
@@ -140,17 +146,17 @@ export function createCalendarPage({ ai, browser, operations }: CalendarPageTool
     );
   }
 
-  async function checkGoogleCalendarConnection(runtime: BrowserRuntime, probeSession: boolean) {
-    const tabs = runtime.context.pages();
+  async function checkGoogleCalendarConnection(browserRuntime: BrowserRuntime, probeSession: boolean) {
+    const tabs = browserRuntime.context.pages();
     const isSigningIn = tabs.some((tab) => URL.parse(tab.url())?.hostname === GOOGLE.issuer);
     const mayProbe = probeSession && !isSigningIn && Date.now() >= nextProbeAt;
-    return tabs.some(showsCalendar) || (mayProbe && (await probe(runtime)));
+    return tabs.some(showsCalendar) || (mayProbe && (await probe(browserRuntime)));
   }
 
-  async function probe(runtime: BrowserRuntime): Promise<boolean> {
+  async function probe(browserRuntime: BrowserRuntime): Promise<boolean> {
     nextProbeAt = Date.now() + PROBE_REST_MS;
-    const isSignedIn = await onCalendarPage(runtime, async (page) => {
-      await openAddress(runtime, page, new URL(calendarUrlOfSlot(undefined, 'r')));
+    const isSignedIn = await onCalendarPage(browserRuntime, async (page) => {
+      await openAddress(browserRuntime, page, new URL(calendarUrlOfSlot(undefined, 'r')));
       return showsCalendar(page);
     }).catch(() => false);
     if (isSignedIn) nextProbeAt = 0;

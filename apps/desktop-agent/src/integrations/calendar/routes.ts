@@ -87,14 +87,14 @@ export function createCalendarRoutes(tools: CalendarRouteTools): RouteHandler {
       };
       if (action === READ_MEETINGS) {
         const needsBrowser = !readsWithGrant(await account.googleCalendarApiStatus(), params.accountSlots);
-        const runtime = needsBrowser ? await getRuntimeWithTimeout(browser.getRuntime) : null;
-        if (needsBrowser && !runtime) return sendRuntimeStarting(reply);
+        const browserRuntime = needsBrowser ? await getRuntimeWithTimeout(browser.getRuntime) : null;
+        if (needsBrowser && !browserRuntime) return sendRuntimeStarting(reply);
         const wishes = {
           forceRefresh: Boolean(body.forceRefresh),
           background,
           allowSemanticExtraction: true,
         };
-        result = await service.run(runtime, params, { ...wishes, preferConnectedAccount: true });
+        result = await service.run(browserRuntime, params, { ...wishes, preferConnectedAccount: true });
         if (!background) service.markUsed();
       }
       if (!background) await logAction(rootDir, action, result, startedAt);

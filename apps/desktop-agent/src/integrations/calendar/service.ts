@@ -21,7 +21,7 @@ import { createCalendarSnapshots } from './snapshots.ts';
 
 /** One real read of the calendar. */
 export interface CalendarRead extends CalendarQuery {
-  readonly runtime: BrowserRuntime | null;
+  readonly browserRuntime: BrowserRuntime | null;
   readonly accountSlots: readonly string[];
   /** The page's text may be sent to the hosted AI. */
   readonly allowSemanticExtraction: boolean;
@@ -155,14 +155,14 @@ export function createCalendarService(options: CalendarServiceOptions) {
   }
 
   async function run(
-    runtime: BrowserRuntime | null,
+    browserRuntime: BrowserRuntime | null,
     parameters: TaskInputs,
     { forceRefresh = false, background = false, ...wishes }: CalendarRunOptions = {},
   ): Promise<CalendarMeetingsResult> {
     await preparePolicy({ interactive: !background });
     const read: CalendarRead = {
       ...(await options.normalizeQuery(parameters)),
-      runtime,
+      browserRuntime,
       accountSlots: normalizeAccountSlots(parameters.accountSlots),
       allowSemanticExtraction: wishes.allowSemanticExtraction === true && !background,
       preferConnectedAccount: wishes.preferConnectedAccount === true,

@@ -19,12 +19,12 @@ export function createGoogleDocs({ ai, browser, rootDir, operations }: DocumentT
   function onDocument(work: (page: Page, request: ActionRequest) => Promise<TaskExecution>): ExecuteAction {
     return async (request) => {
       const { action, parameters, turn } = request;
-      const runtime = request.runtime ?? (await (turn.resolveRuntime ?? browser.getRuntime)());
+      const browserRuntime = request.browserRuntime ?? (await (turn.resolveRuntime ?? browser.getRuntime)());
       const document = {
-        pages: runtime.context.pages(),
+        pages: browserRuntime.context.pages(),
         requestedUrl: parameters.url_or_query,
         sourceContextUrl: turn.activeBrowserUrl,
-        openPage: () => browser.createPage(runtime, { owner: 'task' }),
+        openPage: () => browser.createPage(browserRuntime, { owner: 'task' }),
         withPageLock: turn.withBrowserPageLock ?? operations().run,
       };
       return { ...(await (await reading()).withGoogleDoc(document, (page) => work(page, request))), action };

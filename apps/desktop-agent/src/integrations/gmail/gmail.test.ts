@@ -88,7 +88,12 @@ test.each([
     account: { googleCalendarApiStatus: async () => ({ configured: true }) },
     sending: { prepareGmailSend: async () => ({ plan }) },
   } as unknown as SendEmailTools);
-  const { message } = await sendEmail({ action: 'send_email', parameters: {}, runtime: null, turn: {} });
+  const { message } = await sendEmail({
+    action: 'send_email',
+    parameters: {},
+    browserRuntime: null,
+    turn: {},
+  });
   expect(message?.includes('No file is attached')).toBe(isSaid);
 });
 

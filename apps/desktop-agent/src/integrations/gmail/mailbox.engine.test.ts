@@ -35,7 +35,7 @@ test('without an OAuth client a mail is written in the open account’s mailbox,
     siteAddresses: createSiteAddresses(productPolicy),
   });
   const runKnownAction: AgentTurnCore['runKnownAction'] = (given, action, parameters, turn = {}) =>
-    steps.execute({ action, parameters, runtime: given, turn });
+    steps.execute({ action, parameters, browserRuntime: given, turn });
   const sendEmail = createSendEmail({
     account: { googleCalendarApiStatus: async () => ({ configured: false }) },
     productPolicy,
@@ -44,7 +44,7 @@ test('without an OAuth client a mail is written in the open account’s mailbox,
   const asTask = <Result>(work: () => Promise<Result>) => withBrowserExecutionOwner('task-1', work);
   const turn = { activeBrowserUrl: `${MAILBOX}#sent`, resolveRuntime: async () => runtime };
   const send = (parameters: typeof MAIL) =>
-    asTask(() => sendEmail({ action: 'send_email', parameters, runtime: null, turn }));
+    asTask(() => sendEmail({ action: 'send_email', parameters, browserRuntime: null, turn }));
 
   const sent: object[] = [];
   const fields = Object.keys(MAIL).map((name) => `<input name="${name}" aria-label="${name}">`);

@@ -108,7 +108,12 @@ export function createSendEmail({
   /**
    * Sends a mail on Gmail's page. Without a grant the agent writes it there, and asks before it presses Send.
    */
-  async function inMailbox({ action, parameters, runtime, turn }: ActionRequest): Promise<TaskExecution> {
+  async function inMailbox({
+    action,
+    parameters,
+    browserRuntime,
+    turn,
+  }: ActionRequest): Promise<TaskExecution> {
     const checked = normalizeGmailMessages(parameters, productPolicy);
     if (!checked.ok) return { ...checked, action };
     if (checked.messages.length > 1)
@@ -117,7 +122,7 @@ export function createSendEmail({
     const task = { description, url_or_query: gmailAccountUrl(turn.activeBrowserUrl), sends: true };
     const inputs = { ...parameters, ...task, enforcedRisk: 'state_change' };
     // The turn knows which browser is the task's, and holds the lock of the tab that the user has open.
-    return core().runKnownAction(runtime, 'sandboxed_browser_steps', inputs, turn);
+    return core().runKnownAction(browserRuntime, 'sandboxed_browser_steps', inputs, turn);
   }
 }
 

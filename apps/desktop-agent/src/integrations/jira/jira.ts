@@ -168,7 +168,7 @@ export function createJira(runtime: Runtime, workInBrowser: ExecuteAction) {
     service: {
       listJiraProjects: async (route) =>
         questions.listJiraProjects({
-          runtime: null,
+          browserRuntime: null,
           turn: {},
           site: null,
           session: await openSession({}, null),
@@ -216,13 +216,13 @@ async function refuseUnknownToken(session: JiraApiSession): Promise<void> {
 
 /** How a request is to be done. A skill has chosen its route before it comes here. */
 function asking(
-  { runtime, turn, parameters }: ActionRequest,
+  { browserRuntime, turn, parameters }: ActionRequest,
   session: JiraApiSession | null,
   site: string | null,
 ): Asking {
   const { route } = membersOf(parameters.route);
   return {
-    runtime,
+    browserRuntime,
     turn,
     session,
     site,

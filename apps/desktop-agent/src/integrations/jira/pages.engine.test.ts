@@ -59,13 +59,13 @@ test('without a token an issue goes to the open site, or to that of the listed p
   const { executors } = createJira(tools as never, workInBrowser);
   async function fileWith(pages: readonly Page[]) {
     workInBrowser.mockClear();
-    const runtime = { context: { pages: () => pages } } as never;
+    const browserRuntime = { context: { pages: () => pages } } as never;
     const parameters = { project: 'WEB', summary: 'The login fails' };
     const turn = { activeBrowserUrl: home.url() };
     const told = await executors.create_jira_issue({
       action: 'create_jira_issue',
       parameters,
-      runtime,
+      browserRuntime,
       turn,
     });
     return workInBrowser.mock.calls[0]?.[0].parameters.url_or_query ?? told.message;
@@ -99,7 +99,7 @@ test('the saved token serves no other site than its own, which two sites with th
   const withBrowserPageLock = (_: unknown, work: () => unknown) => work();
   const run = (action: keyof typeof executors, parameters: object, activeBrowserUrl = beta.url()) => {
     const turn = { activeBrowserUrl, withBrowserPageLock } as never;
-    return executors[action]({ action, parameters, runtime: web.runtime, turn });
+    return executors[action]({ action, parameters, browserRuntime: web.runtime, turn });
   };
   const issue = { project: 'WEB', summary: 'The rack is missing' };
   await run('create_jira_issue', issue);

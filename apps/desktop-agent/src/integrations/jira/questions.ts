@@ -21,7 +21,7 @@ import { listJiraProjectsViaMcp } from './project-lists.ts';
 import type { JiraApiSession } from './rest-client.ts';
 
 /** Who asks, and with what access to the API. */
-export interface Asking extends Pick<ActionRequest, 'runtime' | 'turn'> {
+export interface Asking extends Pick<ActionRequest, 'browserRuntime' | 'turn'> {
   /** The Jira site that is asked about. Null when none is named or open. */
   readonly site: string | null;
   /** Null without a token of that site. */
@@ -49,13 +49,15 @@ export function createJiraQuestions(ground: Runtime) {
     work: (page: Page, open?: Page) => Promise<Result>,
     mayReadOpen = false,
   ) {
-    const { runtime, withBrowserPageLock } = await pageWork(ground, asking);
+    const { browserRuntime, withBrowserPageLock } = await pageWork(ground, asking);
     const isMeant = (url: string) =>
       asking.site ? jiraSiteOrigin(url) === asking.site : isAtlassianPage(url);
-    const pages = runtime.context.pages().filter((page) => isMeant(page.url()));
+    const pages = browserRuntime.context.pages().filter((page) => isMeant(page.url()));
     const open = pages.find((page) => page.url() === asking.turn.activeBrowserUrl) ?? pages[0];
-    const page = (mayReadOpen && open) || (await browser.createPage(runtime, { owner: 'task' }));
-    sendBrowserExecution(runtime, page, 'Jira', browserPreparationProgress('navigate')).catch(() => {});
+    const page = (mayReadOpen && open) || (await browser.createPage(browserRuntime, { owner: 'task' }));
+    sendBrowserExecution(browserRuntime, page, 'Jira', browserPreparationProgress('navigate')).catch(
+      () => {},
+    );
     const done = await withBrowserPageLock(page, () => whileRendering(page, () => work(page, open)));
     // The person may have to sign in there, or to copy a token.
     const isForThem = 'needsLogin' in done || 'tokenLabel' in done;
@@ -63,9 +65,11 @@ export function createJiraQuestions(ground: Runtime) {
     return done;
   }
 
-  async function openJiraSite(request: Pick<ActionRequest, 'runtime' | 'turn'>): Promise<string | null> {
-    const { runtime } = await pageWork(ground, request);
-    return jiraSiteOfPages(runtime.context.pages(), siteAddresses.siteUrl('atlassianHome'));
+  async function openJiraSite(
+    request: Pick<ActionRequest, 'browserRuntime' | 'turn'>,
+  ): Promise<string | null> {
+    const { browserRuntime } = await pageWork(ground, request);
+    return jiraSiteOfPages(browserRuntime.context.pages(), siteAddresses.siteUrl('atlassianHome'));
   }
 
   async function listJiraProjects(asking: Asking): Promise<TaskExecution> {

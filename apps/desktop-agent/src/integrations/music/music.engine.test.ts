@@ -15,7 +15,7 @@ import {
 
 const PLAYER = 'https://music.youtube.com/';
 const web = await openTestPages();
-const work: PageWork = { runtime: web.runtime, withBrowserPageLock: (_page, run) => run() };
+const work: PageWork = { browserRuntime: web.runtime, withBrowserPageLock: (_page, run) => run() };
 web.answer(PLAYER, SAMPLE_PLAYER);
 afterEach(() => web.runtime.context.close());
 afterAll(web.close);

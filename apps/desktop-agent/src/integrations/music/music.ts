@@ -56,10 +56,10 @@ export function createMusic(ground: Runtime) {
     service: MediaProvider,
     query: string,
   ): Promise<TaskExecution> {
-    const { runtime, withBrowserPageLock } = work;
+    const { browserRuntime, withBrowserPageLock } = work;
     const action = service === 'spotify' ? 'play_spotify_music' : 'play_youtube_music';
     const name = MUSIC_SERVICE_NAMES[service];
-    const existing = selectExistingMediaPage(runtime, await readPlayers(runtime, service));
+    const existing = selectExistingMediaPage(browserRuntime, await readPlayers(browserRuntime, service));
     const stubborn = await pauseOtherMediaPlayback(work, existing?.page);
     if (stubborn) {
       const message = `${MUSIC_SERVICE_NAMES[stubborn.service]} is playing and could not be paused. Pause it, then try again.`;
@@ -71,7 +71,7 @@ export function createMusic(ground: Runtime) {
 
     await requestMissingPolicy(hostedServices, productPolicy);
     const url = addressFor(service, query);
-    const page = existing?.page ?? (await browser.createPage(runtime));
+    const page = existing?.page ?? (await browser.createPage(browserRuntime));
     async function start() {
       await navigateMediaPage(page, url);
       if (service === 'spotify') return playFirstSpotifyResult(page);
@@ -84,7 +84,7 @@ export function createMusic(ground: Runtime) {
       return { ok: false, action, reason: 'browser_navigation_failed', retryable: true, message };
     }
     const ok = playback.started || playback.engaged;
-    if (ok) markPreferredMediaPage(runtime, page);
+    if (ok) markPreferredMediaPage(browserRuntime, page);
     const message = playback.reason ?? `Playing ${query ? `“${query}”` : 'music'} on ${name}.`;
     return { ok, verified: ok, action, url: page.url(), title: name, playback, message };
   }
@@ -108,13 +108,15 @@ export function createMusic(ground: Runtime) {
       return { ok: false, action: request.action, reason: 'invalid_video_url', message };
     }
     const work = await pageWork(ground, request);
-    const { runtime } = work;
+    const { browserRuntime } = work;
     const showing = ground
       .services()
-      .browserAutomation.selectActiveRuntimePage(runtime.context.pages(), url.href);
-    const page = showing ?? (await browser.createPage(runtime, { owner: 'task' }));
+      .browserAutomation.selectActiveRuntimePage(browserRuntime.context.pages(), url.href);
+    const page = showing ?? (await browser.createPage(browserRuntime, { owner: 'task' }));
     await pauseOtherMediaPlayback(work, page);
-    sendBrowserExecution(runtime, page, 'Video', browserPreparationProgress('navigate')).catch(() => {});
+    sendBrowserExecution(browserRuntime, page, 'Video', browserPreparationProgress('navigate')).catch(
+      () => {},
+    );
     return work.withBrowserPageLock(page, () => whileRendering(page, () => playVideoAtUrl(page, url)));
   };
 
@@ -125,9 +127,9 @@ export function createMusic(ground: Runtime) {
 
   async function answer(reply: RouteReply, command: string, run: (work: PageWork) => Promise<TaskExecution>) {
     const startedAt = new Date().toISOString();
-    const runtime = await getRuntimeWithTimeout(browser.getRuntime);
-    if (!runtime) return sendRuntimeStarting(reply);
-    const result = await run(await pageWork(ground, { runtime, turn: {} }));
+    const browserRuntime = await getRuntimeWithTimeout(browser.getRuntime);
+    if (!browserRuntime) return sendRuntimeStarting(reply);
+    const result = await run(await pageWork(ground, { browserRuntime, turn: {} }));
     await logAction(rootDir, command, result, startedAt);
     sendJson(reply, 200, result);
   }

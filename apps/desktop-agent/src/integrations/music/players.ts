@@ -42,8 +42,8 @@ const CONTROL_WAIT_MS = 2400;
 /** The page that was last played in, paused or skipped. */
 const preferredPages = new WeakMap<BrowserRuntime, Page>();
 
-export const markPreferredMediaPage = (runtime: BrowserRuntime, page: Page) =>
-  void preferredPages.set(runtime, page);
+export const markPreferredMediaPage = (browserRuntime: BrowserRuntime, page: Page) =>
+  void preferredPages.set(browserRuntime, page);
 
 /** What a music player does. One that does not answer within a second is idle. */
 export async function readMediaPlaybackState(page: Page): Promise<MediaPageState> {
@@ -55,8 +55,11 @@ export const isSounding = ({ paused, playing, hasPauseButton }: MediaPageState) 
   paused === null ? playing || hasPauseButton : !paused;
 
 /** The open players, in the order of their opening. */
-export async function readPlayers(runtime: BrowserRuntime, only?: MediaProvider | null): Promise<Player[]> {
-  const players = runtime.context.pages().map(async (page) => {
+export async function readPlayers(
+  browserRuntime: BrowserRuntime,
+  only?: MediaProvider | null,
+): Promise<Player[]> {
+  const players = browserRuntime.context.pages().map(async (page) => {
     const service = mediaProviderForUrl(page.url());
     if (!service || (only && service !== only)) return [];
     const player = { page, service, ...(await readMediaPlaybackState(page)) };
@@ -72,19 +75,21 @@ const selectCurrentPlayer = (players: readonly Player[]) =>
   currentPlayerOf(players.filter(({ trackLoaded }) => trackLoaded));
 
 /** The current player as the planner is told of it, which learns nothing of the track. */
-export async function readCurrentPlayer(runtime: BrowserRuntime | null): Promise<CurrentPlayerFact | null> {
-  const player = runtime && selectCurrentPlayer(await readPlayers(runtime));
+export async function readCurrentPlayer(
+  browserRuntime: BrowserRuntime | null,
+): Promise<CurrentPlayerFact | null> {
+  const player = browserRuntime && selectCurrentPlayer(await readPlayers(browserRuntime));
   return player ? { service: player.service, playback: player.playing ? 'playing' : 'paused' } : null;
 }
 
 /** The player to start something new in. */
 export function selectExistingMediaPage(
-  runtime: BrowserRuntime,
+  browserRuntime: BrowserRuntime,
   players: readonly Player[],
 ): Player | undefined {
   return (
     players.find(isSounding) ??
-    players.find(({ page }) => page === preferredPages.get(runtime)) ??
+    players.find(({ page }) => page === preferredPages.get(browserRuntime)) ??
     players.at(-1)
   );
 }
@@ -94,12 +99,12 @@ export async function controlMediaPlayback(
   wish: MediaAction,
   options: ControlOptions = {},
 ): Promise<TaskExecution> {
-  const { runtime, withBrowserPageLock } = work;
-  const players = await readPlayers(runtime, options.service);
+  const { browserRuntime, withBrowserPageLock } = work;
+  const players = await readPlayers(browserRuntime, options.service);
   const action = `media_${wish}` as const;
   const failed = (message: string) => ({ ok: false, action, message, checkedPages: players.length });
   async function succeeded({ page, service }: Player, message: string): Promise<TaskExecution> {
-    markPreferredMediaPage(runtime, page);
+    markPreferredMediaPage(browserRuntime, page);
     const title = await page.title().catch(() => '');
     return {
       ok: true,
@@ -127,7 +132,7 @@ export async function controlMediaPlayback(
   }
 
   const priority = (player: Player) =>
-    mediaPagePriority(player, player.page === preferredPages.get(runtime), wish);
+    mediaPagePriority(player, player.page === preferredPages.get(browserRuntime), wish);
   for (const player of players.toReversed().sort((a, b) => priority(b) - priority(a))) {
     if (await withBrowserPageLock(player.page, () => clickMediaControl(player, wish))) continue;
     return succeeded(
@@ -149,10 +154,10 @@ function mediaPagePriority(state: MediaPageState, isPreferred: boolean, wish: 'p
 
 /** Gives the first player that would not pause, if any. */
 export async function pauseOtherMediaPlayback(
-  { runtime, withBrowserPageLock }: PageWork,
+  { browserRuntime, withBrowserPageLock }: PageWork,
   next: Page | undefined,
 ): Promise<Player | null> {
-  for (const player of await readPlayers(runtime)) {
+  for (const player of await readPlayers(browserRuntime)) {
     if (player.page === next || !isSounding(player)) continue;
     if (await withBrowserPageLock(player.page, () => clickMediaControl(player, 'pause'))) return player;
   }

@@ -17,7 +17,7 @@ async function openExecutor() {
   const runKnownAction = vi.fn<SkillExecutorTools['agentTurnCore']['runKnownAction']>(async () => ({
     ok: true,
   }));
-  const runtime = await createFakeBrowser({
+  const browserRuntime = await createFakeBrowser({
     id: 'tab',
     url: 'https://blog.example/',
   }).areas.browser.getRuntime();
@@ -39,7 +39,7 @@ async function openExecutor() {
       {
         skill: validateSkillManifest(nativeSkills.find((skill) => skill.id === id)),
         inputs,
-        runtime,
+        browserRuntime,
         step: { id: 'step', skillId: id, inputs },
         run: { approvedStepIds: given.approved ? ['step'] : [] } as unknown as WorkflowRun,
         browser: {
@@ -161,7 +161,7 @@ test('a brief is for the next meeting with outsiders, whose addresses stay here'
   const { output } = await steps.get_external_calendar_meeting!({
     action: 'get_external_calendar_meeting',
     parameters: {},
-    runtime: null,
+    browserRuntime: null,
     turn: {},
   });
   expect(output).toMatchObject({ meeting: { title: 'Renewal' }, externalAttendees: [{ name: 'Ada Byron' }] });

@@ -57,7 +57,7 @@ export async function executeRegisteredSkill(
   tools: SkillExecutorTools,
   call: SkillCall,
 ): Promise<SkillExecutionResult> {
-  const { skill, inputs, runtime } = call;
+  const { skill, inputs, browserRuntime } = call;
   const { action, name } = skill;
   if (!tools.releasePolicy.isSkillEnabledForRelease(skill)) return releaseDisabledResult(action);
   if (requiresApproval(skill.risk) && !isApproved(call)) {
@@ -84,7 +84,9 @@ export async function executeRegisteredSkill(
       return { ...done, action, route: 'mcp' };
     }
     case 'browser':
-      return runtime ? { ...(await runAction(tools, call, route)), route: 'browser' } : withoutBrowser(skill);
+      return browserRuntime
+        ? { ...(await runAction(tools, call, route)), route: 'browser' }
+        : withoutBrowser(skill);
     default:
       return unavailableRoute(skill, route);
   }
@@ -98,7 +100,7 @@ async function runAction(
   call: SkillCall,
   route?: SkillRouteResolution,
 ) {
-  const { skill, inputs, run, runtime, browser } = call;
+  const { skill, inputs, run, browserRuntime, browser } = call;
   const action = knownActionId(skill.action) ?? 'unsupported';
   const { preferredBrowserPage: page, ...locks } = browser;
   const parameters = {
@@ -112,7 +114,7 @@ async function runAction(
     definitionHash: run.definitionHash,
   };
   const turn = { ...locks, activeBrowserPage: page, activeBrowserUrl: page?.url() ?? null };
-  const done = await agentTurnCore.runKnownAction(runtime, action, parameters, turn);
+  const done = await agentTurnCore.runKnownAction(browserRuntime, action, parameters, turn);
   const { output, result, meetings } = done;
   // A day of the calendar is told as text, too. The skill promises its meetings.
   const day: OutputOf<'get_calendar_meetings'> | undefined = meetings && { meetings };
@@ -124,13 +126,13 @@ async function repurposeSocialContent(
   call: SkillCall,
 ): Promise<SkillExecutionResult> {
   const { browserWork, browserAutomation } = tools;
-  const { skill, inputs, runtime, browser } = call;
-  if (!runtime || !browserWork) return withoutBrowser(skill);
+  const { skill, inputs, browserRuntime, browser } = call;
+  if (!browserRuntime || !browserWork) return withoutBrowser(skill);
   const url = textOf(inputs.blogPost).trim();
   const browserPage = browser.preferredBrowserPage
     ? browserAutomation.requireBrowserTarget(browser.preferredBrowserPage)
-    : browserAutomation.selectActiveRuntimePage(runtime.context.pages(), url);
-  const capture = () => browserWork.capturePageContentAtUrl(runtime, { url, browserPage });
+    : browserAutomation.selectActiveRuntimePage(browserRuntime.context.pages(), url);
+  const capture = () => browserWork.capturePageContentAtUrl(browserRuntime, { url, browserPage });
   const sourcePage = await (browserPage
     ? browser.withBrowserPageLock(browserPage, capture)
     : browser.withBrowserProfileLock(capture));

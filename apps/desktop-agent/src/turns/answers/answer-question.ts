@@ -153,7 +153,7 @@ export function createQuestionAnswering({ ai, browserAutomation, executors }: An
       url_or_query: turn.activeBrowserUrl,
       enforcedRisk: 'read_only',
     };
-    return execute({ parameters, runtime: null, turn });
+    return execute({ parameters, browserRuntime: null, turn });
   }
 }
 

@@ -190,11 +190,11 @@ async function runBrowserPlan(
   const { turnId, command, privateSession } = approval;
   const withBrowserPageLock = briefPageLock(browserAutomation);
   return withBrowserExecutionOwner(ownerOf(approval), async () => {
-    const runtime = await (privateSession ? browser.getPrivateRuntime() : browser.getRuntime());
+    const browserRuntime = await (privateSession ? browser.getPrivateRuntime() : browser.getRuntime());
     // The user may have thought better of it while the browser started.
     throwIfRequestCancelled();
     const run = () =>
-      browserAutomation.runApprovedSandboxPlan(runtime, command, plan, { withBrowserPageLock });
+      browserAutomation.runApprovedSandboxPlan(browserRuntime, command, plan, { withBrowserPageLock });
     const execution = await withAITaskScope(turnId, () => billing.billApprovedTask(run));
     // The answer is marked like those that needed no approval.
     return { route: 'browser', ...execution };
@@ -224,16 +224,16 @@ async function continueTaskPlan(
       redirectUrl: providerRedirectUrl(serverOrigin),
       allowUnavailableFallback: true,
     });
-  const runtime = await (privateSession ? browser.getPrivateRuntime() : browser.getRuntime()).catch(
+  const browserRuntime = await (privateSession ? browser.getPrivateRuntime() : browser.getRuntime()).catch(
     () => null,
   );
   // Null once the person or the step has led it elsewhere: what it shows now was not asked about.
   const activeBrowserPage =
     activePageContext && activeBrowserUrl
-      ? browserAutomation.selectActiveRuntimePage(runtime?.context.pages() ?? [], activeBrowserUrl)
+      ? browserAutomation.selectActiveRuntimePage(browserRuntime?.context.pages() ?? [], activeBrowserUrl)
       : null;
   return withBrowserExecutionOwner(ownerOf(approval), () =>
-    agentTurnCore.runTaskPlanContinuation(runtime, continuation, execution, {
+    agentTurnCore.runTaskPlanContinuation(browserRuntime, continuation, execution, {
       activeBrowserPage,
       activeBrowserUrl,
       activePageContext,

@@ -40,7 +40,7 @@ test('a tab whose page did not load hinders only what is to be read there', asyn
     expect(turn.activeBrowserPage).toBe(page);
     const read = [
       await reading.readPageForQuestion(page, url, 'What does it cost?'),
-      await readPageContent({ action: 'read_page_content', parameters: {}, runtime: null, turn }),
+      await readPageContent({ action: 'read_page_content', parameters: {}, browserRuntime: null, turn }),
     ];
     const message = 'This page could not be loaded, so nothing on it can be read. Reload it first.';
     expect(read).toMatchObject([{ evidence: { visibleText: message } }, { ok: false, message }]);

@@ -14,7 +14,7 @@ type BrowserServices = Pick<RuntimeServices, 'browser' | 'browserAutomation'>;
 /** The browser as one turn may use it. Waiting for a page ends only with the turn. */
 export interface TurnBrowser extends BrowserLocks {
   /** Null when the browser was not ready in time. */
-  readonly runtime: BrowserRuntime | null;
+  readonly browserRuntime: BrowserRuntime | null;
   /** The page of the tab that the turn names. */
   readonly activeBrowserPage: BrowserPage | null;
   readonly resolveRuntime: () => Promise<BrowserRuntime>;
@@ -41,17 +41,17 @@ export async function openTurnBrowser(
   const { browser, browserAutomation } = services;
   const resolveRuntime = turn.privateSession ? browser.getPrivateRuntime : browser.getRuntime;
   const patience = page.activePageContext ? PATIENCE_MS.page : PATIENCE_MS.conversation;
-  const runtime = await turn.clock.time('Browser runtime startup', () =>
+  const browserRuntime = await turn.clock.time('Browser runtime startup', () =>
     getRuntimeWithTimeout(resolveRuntime, patience).catch(() => null),
   );
   executionProgress('browser_context');
   // Where no browser can be driven, nothing can touch the tab either, and the conversation goes on.
-  const binding = browser.available ? await bindTab(turn, page, runtime, browserAutomation) : null;
+  const binding = browser.available ? await bindTab(turn, page, browserRuntime, browserAutomation) : null;
   return {
-    runtime,
+    browserRuntime,
     resolveRuntime,
     activeBrowserPage: binding?.page ?? null,
-    ...createPageLocks(turn, page, services, { runtime, resolveRuntime, binding }),
+    ...createPageLocks(turn, page, services, { browserRuntime, resolveRuntime, binding }),
   };
 }
 
@@ -59,11 +59,11 @@ export async function openTurnBrowser(
 async function bindTab(
   { signal }: Turn,
   { activeBrowserPageId, activePageContext, activeBrowserUrl }: ActivePage,
-  runtime: BrowserRuntime | null,
+  browserRuntime: BrowserRuntime | null,
   automation: BrowserServices['browserAutomation'],
 ): Promise<BrowserTargetBinding | null> {
   if (!activeBrowserPageId) return null;
-  const tab = await automation.resolveNativeBrowserPage(runtime, activeBrowserPageId, { signal });
+  const tab = await automation.resolveNativeBrowserPage(browserRuntime, activeBrowserPageId, { signal });
   const url = activePageContext ? activeBrowserUrl : null;
   const asked = { tabId: activeBrowserPageId, url: url ?? '', signal };
   return automation.createBrowserTargetBinding(tab, {
@@ -77,10 +77,10 @@ function createPageLocks(
   { activePageContext }: ActivePage,
   { browser, browserAutomation }: BrowserServices,
   {
-    runtime,
+    browserRuntime,
     resolveRuntime,
     binding,
-  }: Pick<TurnBrowser, 'runtime' | 'resolveRuntime'> & {
+  }: Pick<TurnBrowser, 'browserRuntime' | 'resolveRuntime'> & {
     readonly binding: BrowserTargetBinding | null;
   },
 ) {
@@ -89,7 +89,7 @@ function createPageLocks(
   const bindingOf = (page: BrowserPage) => (binding?.page === page ? binding : null);
 
   const withBrowserProfileLock: TurnBrowser['withBrowserProfileLock'] = (work) =>
-    runtime ? operations.runExclusive(runtime.context, work, waiting) : work();
+    browserRuntime ? operations.runExclusive(browserRuntime.context, work, waiting) : work();
 
   const withBrowserPageLock: TurnBrowser['withBrowserPageLock'] = (page, work) =>
     operations.run(
@@ -143,7 +143,7 @@ function createPageLocks(
    */
   async function pageFor(url: string): Promise<BrowserPage | null> {
     if (binding && activePageContext) return binding.page;
-    const open = browserAutomation.selectActiveRuntimePage(runtime?.context.pages() ?? [], url);
+    const open = browserAutomation.selectActiveRuntimePage(browserRuntime?.context.pages() ?? [], url);
     return open && !(await browserAutomation.isFilledIn(open)) ? open : null;
   }
 
@@ -151,7 +151,8 @@ function createPageLocks(
     if (binding) requireBrowserTarget(binding.page);
     return browserAutomation.runTargetedBrowserOperation({
       page: await pageFor(url),
-      createPage: async () => browser.createPage(runtime ?? (await resolveRuntime()), { owner: 'task' }),
+      createPage: async () =>
+        browser.createPage(browserRuntime ?? (await resolveRuntime()), { owner: 'task' }),
       withProfileLock: withBrowserProfileLock,
       withPageLock: withBrowserPageLock,
       operation,

@@ -67,13 +67,13 @@ export function createAgentTurnCore(tools: AgentTurnCoreTools): AgentTurnCore {
   };
 
   async function runAgentTurn(
-    runtime: BrowserRuntime | null,
+    browserRuntime: BrowserRuntime | null,
     given: AgentTurnOptions,
   ): Promise<AgentTurnResult> {
     const startedAt = new Date().toISOString();
     if (lostItsSecret(given)) return incompleteTask({});
     const asked = { ...given, askedAt: Date.now(), pageWhenAsked: readPageWhenAsked(given) };
-    const found = await planOf(runtime, asked);
+    const found = await planOf(browserRuntime, asked);
     // What was refused must not stay ready to be approved because the planner fails.
     const plan = isFailure(found) && asked.waiting.length > 0 && isPlainNo(asked.message) ? REFUSAL : found;
     if (isFailure(plan)) {
@@ -95,7 +95,7 @@ export function createAgentTurnCore(tools: AgentTurnCoreTools): AgentTurnCore {
     }
     const replayed = await replayChosenWorkflow(planned, turn);
     if (replayed) return replayed;
-    const outcome = await followPlan({ ...plan, runtime, turn }, work);
+    const outcome = await followPlan({ ...plan, browserRuntime, turn }, work);
     // Whoever carried the plan out does not tell what it was.
     if ('result' in outcome)
       return { ...outcome.result, details: { data: planned, ...outcome.result.details } };
@@ -116,9 +116,9 @@ export function createAgentTurnCore(tools: AgentTurnCoreTools): AgentTurnCore {
     return read;
   }
 
-  async function planOf(runtime: BrowserRuntime | null, turn: AgentTurnOptions) {
+  async function planOf(browserRuntime: BrowserRuntime | null, turn: AgentTurnOptions) {
     const retained = await retainedPlan(turn, tools);
-    if (!retained) return planTurn(runtime, turn);
+    if (!retained) return planTurn(browserRuntime, turn);
     return { planned: executionRouting.applyExecutionPolicy(retained) } satisfies TurnPlan;
   }
 
@@ -132,12 +132,12 @@ export function createAgentTurnCore(tools: AgentTurnCoreTools): AgentTurnCore {
   return Object.freeze({
     runAgentTurn,
 
-    async runKnownAction(runtime, action, parameters, turn = {}) {
+    async runKnownAction(browserRuntime, action, parameters, turn = {}) {
       const execute = findExecutor(executors, action);
-      return execute ? execute({ parameters, runtime, turn }) : notAvailable(action);
+      return execute ? execute({ parameters, browserRuntime, turn }) : notAvailable(action);
     },
 
-    async runTaskPlanContinuation(runtime, continuation, execution, options) {
+    async runTaskPlanContinuation(browserRuntime, continuation, execution, options) {
       const progress = progressAfter(continuation, execution);
       if (!progress) return execution;
       const { resolveProviderTurn, ...page } = options;
@@ -159,7 +159,7 @@ export function createAgentTurnCore(tools: AgentTurnCoreTools): AgentTurnCore {
         resolveGenericBrowserTurn: askApp,
         resumeConnectedProviderTurn: askApp,
       };
-      return runTaskPlan(progress, createStepRunner({ ...work, runtime, turn, progress }));
+      return runTaskPlan(progress, createStepRunner({ ...work, browserRuntime, turn, progress }));
     },
 
     pendingTaskForExecution,

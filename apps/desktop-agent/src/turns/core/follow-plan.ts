@@ -14,7 +14,7 @@ import { taskPlanProgress } from './steps/task-plan-progress.ts';
 import type { AgentTurnOptions } from './types.ts';
 
 export interface PlanAtHand extends TurnPlan {
-  readonly runtime: BrowserRuntime | null;
+  readonly browserRuntime: BrowserRuntime | null;
   readonly turn: AgentTurnOptions;
 }
 
@@ -43,14 +43,14 @@ const WORK = {
   },
 
   async steps(planned, tools) {
-    const { runtime, turn } = planned;
+    const { browserRuntime, turn } = planned;
     const progress = progressOf(planned);
-    const runStep = createStepRunner({ ...tools, runtime, turn, progress });
+    const runStep = createStepRunner({ ...tools, browserRuntime, turn, progress });
     return { execution: await runTaskPlan(progress, runStep) };
   },
 
-  action: ({ planned, runtime, turn }, { carryOutAction }) =>
-    carryOutAction({ planned, message: turn.message, runtime, turn }),
+  action: ({ planned, browserRuntime, turn }, { carryOutAction }) =>
+    carryOutAction({ planned, message: turn.message, browserRuntime, turn }),
 } satisfies Readonly<Record<string, Work>>;
 
 function kindOf(planned: PlannedTurn): keyof typeof WORK {

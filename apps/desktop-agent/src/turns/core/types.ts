@@ -28,10 +28,10 @@ import type { InlineJiraCredential } from '../redaction/jira-credential.ts';
  */
 export interface AgentTurnCore {
   /** Without a runtime the browser was not ready in time; `resolveRuntime` waits for it. */
-  runAgentTurn(runtime: BrowserRuntime | null, options: AgentTurnOptions): Promise<AgentTurnResult>;
+  runAgentTurn(browserRuntime: BrowserRuntime | null, options: AgentTurnOptions): Promise<AgentTurnResult>;
   /** Runs one action of the catalog, for whoever needs just that. */
   runKnownAction(
-    runtime: BrowserRuntime | null,
+    browserRuntime: BrowserRuntime | null,
     action: ActionId,
     parameters: SkillInputs,
     turn?: Partial<AgentTurnOptions>,
@@ -39,7 +39,7 @@ export interface AgentTurnCore {
 
   /** Goes on with a task of several steps after the approved one. It may come to another that needs approval. */
   runTaskPlanContinuation(
-    runtime: BrowserRuntime | null,
+    browserRuntime: BrowserRuntime | null,
     continuation: PlannedTask,
     execution: TaskExecution,
     options: TaskPlanContinuationOptions,
@@ -144,7 +144,7 @@ export interface TurnCallbacks {
   /** Runs actions that have a service of their own. */
   readonly canonicalActionRunner:
     | ((request: {
-        readonly runtime: BrowserRuntime | null;
+        readonly browserRuntime: BrowserRuntime | null;
         readonly action: ActionName;
         readonly params: TaskInputs;
       }) => Promise<TaskExecution | null>)

@@ -12,7 +12,7 @@ export interface ActionRequest {
   readonly action: ActionId;
   /** What the action needs to know, as it was planned. */
   readonly parameters: TaskInputs;
-  readonly runtime: BrowserRuntime | null;
+  readonly browserRuntime: BrowserRuntime | null;
   /** What is known of the turn around it. Who asks for this action alone tells less, or nothing. */
   readonly turn: Partial<AgentTurnOptions>;
 }
@@ -23,7 +23,7 @@ export interface ActionRequest {
  */
 export type ExecuteAction = (request: ActionRequest) => Promise<TaskExecution>;
 
-/** By the id of the action, or for all actions of one executor of the catalog by the executor's name. */
+/** What carries out which action, by its id, or for all actions of one executor of the catalog by the executor's name. */
 export type ActionExecutors = { readonly [Name in ActionId | ActionExecutor]?: ExecuteAction };
 
 /** Runs the action that was asked for, by whichever name it has had. */

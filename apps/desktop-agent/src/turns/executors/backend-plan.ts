@@ -45,7 +45,7 @@ export async function runBackendPlan(
   return withBrowserExecutionOwner(turnBrowserOwner(turn), () =>
     browser.withBrowserTargetLock(task.pageUrl(backendPlan) ?? '', (browserPage) =>
       savedWorkflows.executeBackendWorkflowPlan({
-        runtime: browser.runtime,
+        browserRuntime: browser.browserRuntime,
         message,
         startedAt: inputs.startedAt,
         backendPlan,

@@ -8,11 +8,11 @@ import type { TurnCallbacks } from '../core/types.ts';
 export function createCanonicalActionRunner({
   googleApps: { calendarService },
 }: Pick<RuntimeServices, 'googleApps'>): NonNullable<TurnCallbacks['canonicalActionRunner']> {
-  return async ({ runtime, action, params }) => {
+  return async ({ browserRuntime, action, params }) => {
     if (action !== 'get_calendar_meetings') return null;
     // Whoever asks wants to know how it stands now, also after a change in Google's own calendar.
     const options = { forceRefresh: true, allowSemanticExtraction: true };
-    const execution = await calendarService.run(runtime, action, params, options);
+    const execution = await calendarService.run(browserRuntime, action, params, options);
     calendarService.markUsed();
     return execution;
   };

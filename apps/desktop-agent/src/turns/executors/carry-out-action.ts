@@ -15,7 +15,7 @@ import { type ActionExecutors, findExecutor } from './action-executor.ts';
 export interface PlannedWork {
   readonly planned: PlannedTurn;
   readonly message: string;
-  readonly runtime: BrowserRuntime | null;
+  readonly browserRuntime: BrowserRuntime | null;
   readonly turn: Partial<AgentTurnOptions>;
 }
 
@@ -52,15 +52,15 @@ export function createActionWork(
     return routes.map((route) => (route === 'connected_provider' ? askOthers('mcp') : execute));
   }
 
-  async function execute({ planned, message, runtime, turn }: PlannedWork): Promise<Outcome | null> {
+  async function execute({ planned, message, browserRuntime, turn }: PlannedWork): Promise<Outcome | null> {
     const action = plannedAction(planned);
     const parameters = actionParameters(planned, message);
-    const canonical = await turn.canonicalActionRunner?.({ runtime, action, params: parameters });
+    const canonical = await turn.canonicalActionRunner?.({ browserRuntime, action, params: parameters });
     if (canonical) return { execution: canonical };
     const executor = findExecutor(executors, action);
     if (!executor) return null;
     const step = { action, parameters };
-    const execution = withApprovedStep(await executor({ parameters, runtime, turn }), step);
+    const execution = withApprovedStep(await executor({ parameters, browserRuntime, turn }), step);
     // A task that is done at the website of an app keeps its place there when it stops.
     const place = {
       command: message,

@@ -70,10 +70,10 @@ export function createGenericBrowserTurn(
   };
 
   function composeWorkflow(planned: PlannedTurn, activeTab: { readonly url?: string | null } | null) {
-    const { runtime, activeBrowserPage, captureStableBrowserPage } = browser;
+    const { browserRuntime, activeBrowserPage, captureStableBrowserPage } = browser;
     const { message, startedAt } = inputs;
     return savedWorkflows.executeComposedWorkflowTurn({
-      runtime,
+      browserRuntime,
       message,
       planned,
       activeTab,

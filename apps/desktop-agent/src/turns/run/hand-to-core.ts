@@ -40,7 +40,7 @@ export async function handToCore(
       createCallbacks(current, services, onBrowserWork, refused),
     );
     return withBrowserExecutionOwner(turnBrowserOwner(turn), () =>
-      services.agentTurnCore.runAgentTurn(browser.runtime, options),
+      services.agentTurnCore.runAgentTurn(browser.browserRuntime, options),
     );
   };
   const run = () => withProviderAccessFallback(runCore, (task) => hasWebsite(prepared, services, task));

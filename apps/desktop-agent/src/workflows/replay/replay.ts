@@ -175,9 +175,14 @@ async function planReplay({ analyze }: ReplayTools, workflow: WorkflowDefinition
 }
 
 /** Takes the page that the user watches, or a new one. It is held with its lock, and keeps rendering while it is hidden. */
-async function openStage(tools: ReplayTools, runtime: BrowserRuntime, plan: Plan, options: ReplayOptions) {
+async function openStage(
+  tools: ReplayTools,
+  browserRuntime: BrowserRuntime,
+  plan: Plan,
+  options: ReplayOptions,
+) {
   const { workflow, startUrl } = plan;
-  const { context } = runtime;
+  const { context } = browserRuntime;
   const site = {
     startUrl,
     workflowHost: normalizeDomain(workflow.domain),
@@ -189,7 +194,7 @@ async function openStage(tools: ReplayTools, runtime: BrowserRuntime, plan: Plan
     // What the last run has left there is no reason to ask the person, who may be writing elsewhere.
     await readBrowserContext(() => page.evaluate(leaveUnasked).catch(() => null));
   }
-  const first = options.page ?? (await tools.browser.createPage(runtime, { owner: 'task' }));
+  const first = options.page ?? (await tools.browser.createPage(browserRuntime, { owner: 'task' }));
   const isSeen = options.page || currentBrowserExecutionOwner();
   const pageAmong = (pages: readonly Page[]) => selectRecordedWorkflowPage(pages, site);
   const lease = createBrowserPageLease(async (page) => {
@@ -214,8 +219,8 @@ async function openStage(tools: ReplayTools, runtime: BrowserRuntime, plan: Plan
       stage.page = page;
       void stage.show();
     },
-    show: () => sendBrowserExecution(runtime, stage.page, workflow.name).catch(() => {}),
-    runtime,
+    show: () => sendBrowserExecution(browserRuntime, stage.page, workflow.name).catch(() => {}),
+    runtime: browserRuntime,
     context,
     pageAmong,
     release() {

@@ -56,14 +56,17 @@ async function executeWorkflowSkill(tools: SkillCallTools, call: StepCall, pageI
   if (invited) return invited;
 
   const usesBrowser = call.skill.action !== 'jira_user_invite';
-  const runtime = usesBrowser ? await browser.getRuntime().catch(() => null) : null;
-  const page = pageId && runtime ? await browserAutomation.resolveNativeBrowserPage(runtime, pageId) : null;
+  const browserRuntime = usesBrowser ? await browser.getRuntime().catch(() => null) : null;
+  const page =
+    pageId && browserRuntime
+      ? await browserAutomation.resolveNativeBrowserPage(browserRuntime, pageId)
+      : null;
   const operations = browserAutomation.browserPageOperations;
   const locks: SkillCall['browser'] = {
     preferredBrowserPage: pageId && usesBrowser ? browserAutomation.requireBrowserTarget(page) : null,
     withBrowserPageLock: (locked, work) => operations.run(locked, work, boundedLockWait()),
     withBrowserProfileLock: (work) =>
-      runtime ? operations.runExclusive(runtime.context, work, boundedLockWait()) : work(),
+      browserRuntime ? operations.runExclusive(browserRuntime.context, work, boundedLockWait()) : work(),
   };
   const { post } = preparedPost(call.run, call.step) ?? {};
   const inputs = post
@@ -74,7 +77,7 @@ async function executeWorkflowSkill(tools: SkillCallTools, call: StepCall, pageI
         toldOf: post.toldOf,
       }
     : call.inputs;
-  return agentsAndSkills.executeRegisteredSkill({ ...call, inputs, runtime, browser: locks });
+  return agentsAndSkills.executeRegisteredSkill({ ...call, inputs, browserRuntime, browser: locks });
 }
 
 /** Does a step and logs how long it took. A market report takes minutes, so the log tells where they went. */

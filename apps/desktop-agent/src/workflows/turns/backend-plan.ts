@@ -22,14 +22,14 @@ export async function executeBackendWorkflowPlan(
   { browserAutomation, productPolicy }: BackendPlanTools,
   turn: BackendPlanTurn,
 ): Promise<AgentTurnResult | null> {
-  const { runtime, message, backendPlan, browserPage, taskContext } = turn;
+  const { browserRuntime, message, backendPlan, browserPage, taskContext } = turn;
   const { plan, startDecision, missingFields = [] } = backendPlan;
   // Choices that are still open don't keep the plan from looking at a site that is known.
   const mayStart = startDecision ? startDecision !== 'ask' : missingFields.length === 0;
   if (!mayStart) return question(turn);
-  if (!runtime || !plan?.steps.length) return null;
+  if (!browserRuntime || !plan?.steps.length) return null;
 
-  const run = await browserAutomation.runProvidedSandboxPlan(runtime, message, plan, {
+  const run = await browserAutomation.runProvidedSandboxPlan(browserRuntime, message, plan, {
     browserPage,
     taskContext,
   });

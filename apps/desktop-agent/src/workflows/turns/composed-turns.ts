@@ -63,10 +63,10 @@ export async function executeComposedWorkflowTurn(
 }
 
 async function capturePageContext({ browserAutomation, browserWork }: Services, turn: ComposedTurn) {
-  const { runtime, activeBrowserPage, activeTab } = turn;
+  const { browserRuntime, activeBrowserPage, activeTab } = turn;
   const page = activeBrowserPage
     ? browserAutomation.requireBrowserTarget(activeBrowserPage)
-    : runtime?.context
+    : browserRuntime?.context
         .pages()
         .find((one) => !one.isClosed() && (!activeTab?.url || one.url() === activeTab.url));
   if (!page || !browserWork) return null;

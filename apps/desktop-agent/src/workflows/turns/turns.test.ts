@@ -356,7 +356,7 @@ test('the AI composes only of known skills, and cannot talk a write out of its a
       planned: { workflow_required: true },
       startedAt: '',
 
-      runtime: null,
+      browserRuntime: null,
       activeTab: null,
       activeBrowserPage: null,
       captureStableBrowserPage: (_page, read) => read(),
@@ -443,7 +443,7 @@ test.each<[string, Partial<BackendPlan>, TaskExecution, object | null]>([
     steps: [{ op: 'wait' }],
   };
   const turn = {
-    runtime: {},
+    browserRuntime: {},
     message: 'Buy',
     requiresConnectedProviderCompletion: true,
     backendPlan: { plan, ...changes },

@@ -59,7 +59,7 @@ export interface PlanningTools extends PlannerRules {
 }
 
 export type PlanTurn = (
-  runtime: BrowserRuntime | null,
+  browserRuntime: BrowserRuntime | null,
   turn: AgentTurnOptions,
 ) => Promise<TurnPlan | PlannerFailure>;
 

@@ -45,15 +45,15 @@ const ANSWER_TIMEOUT_MS = 2000;
 
 /** The tabs as the person sees them, which only the host knows. Without one, the pages that the runtime has. */
 export async function readOpenTabs(
-  runtime: BrowserRuntime | null,
+  browserRuntime: BrowserRuntime | null,
   activeUrl: string | null,
 ): Promise<readonly OpenTabFact[]> {
-  const host = runtime?.privateSession ? null : runtime?.host;
+  const host = browserRuntime?.privateSession ? null : browserRuntime?.host;
   const ask = () => host?.request('orvan-browser:open-tabs', {}, ANSWER_TIMEOUT_MS).catch(() => null);
   const listed = host?.present ? (await ask())?.tabs : null;
   const tabs: readonly Omit<OpenTabFact, 'active'>[] =
     listed?.map((tab, index) => ({ ...tab, place: index + 1 })) ??
-    (runtime?.context.pages() ?? []).map((page) => ({ title: '', url: shownPageUrl(page.url()) }));
+    (browserRuntime?.context.pages() ?? []).map((page) => ({ title: '', url: shownPageUrl(page.url()) }));
   const isListed = !activeUrl || tabs.some(({ url }) => url === activeUrl);
   return (
     (isListed ? tabs : [{ title: '', url: activeUrl }, ...tabs])

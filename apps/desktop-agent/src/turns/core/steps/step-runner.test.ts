@@ -17,7 +17,13 @@ test('an invitation that is tried again is still read from all that the person h
     saidSince: ['tell ben@a.test too'],
   };
   const turn = { message: 'tell ben@a.test too' };
-  const run = createStepRunner({ carryOutAction, answerQuestion: vi.fn(), runtime: null, turn, progress });
+  const run = createStepRunner({
+    carryOutAction,
+    answerQuestion: vi.fn(),
+    browserRuntime: null,
+    turn,
+    progress,
+  });
   await run(step, {});
   const message = 'Lunch with tom@a.test at 12\n\ntell ben@a.test too';
   expect(carryOutAction.mock.lastCall?.[0].turn).toEqual({ message });

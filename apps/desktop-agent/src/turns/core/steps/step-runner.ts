@@ -15,7 +15,7 @@ import type { TaskPlanProgress } from './task-plan-progress.ts';
 export interface StepRunnerOptions {
   readonly answerQuestion: AnswerQuestion;
   readonly carryOutAction: CarryOutAction;
-  readonly runtime: BrowserRuntime | null;
+  readonly browserRuntime: BrowserRuntime | null;
   readonly turn: Partial<AgentTurnOptions>;
   readonly progress: TaskPlanProgress;
 }
@@ -40,7 +40,7 @@ function withRequest(
 
 /** Runs a step of a longer task like a task of its own, with what the steps before it found out. */
 export function createStepRunner(options: StepRunnerOptions): RunStep {
-  const { answerQuestion, carryOutAction, runtime, turn, progress } = options;
+  const { answerQuestion, carryOutAction, browserRuntime, turn, progress } = options;
   const { taskPlan, completedOutputs = {} } = progress;
 
   return async ({ id, capability, input, verification, approvalRequired, dependsOn }, dependencies) => {
@@ -78,7 +78,12 @@ export function createStepRunner(options: StepRunnerOptions): RunStep {
     // Only the person's own words may tell when a meeting is to be and with whom. After a retry the last ones are a part.
     const said = capability === 'send_calendar_invite' && allSaid(progress);
     return executionOf(
-      await carryOutAction({ planned, message, runtime, turn: said ? { ...turn, message: said } : turn }),
+      await carryOutAction({
+        planned,
+        message,
+        browserRuntime,
+        turn: said ? { ...turn, message: said } : turn,
+      }),
     );
   };
 }
