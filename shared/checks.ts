@@ -70,7 +70,7 @@ type RecordIn<Value> = unknown extends Value
     ? JsonRecord
     : object;
 
-/** Of several types all names that any of them has. */
+/** The names of all members that any of several types has. */
 export type NamesIn<Value> = Value extends object ? keyof Value : never;
 
 type ItemsIn<Value> = unknown extends Value

@@ -44,7 +44,7 @@ async function inTemporaryFolder<Result>(work: (folder: string) => Promise<Resul
   return work(folder).finally(() => rm(folder, { recursive: true, force: true, maxRetries: 5 }));
 }
 
-/** Until somebody can type on Home, with every tab listed. By turns, in one folder. */
+/** How long it takes until somebody can type on Home, with every tab listed. By turns, in one folder. */
 async function startWithTabs(): Promise<string> {
   await using site = await startTestSite();
   const tabs = onManySites(site.origin).map((url) => ({ url }));

@@ -97,7 +97,7 @@ export const validateProviderPlanningFeedback = nullable(either(isFeedbackText, 
 /** Feedback on a generated program. */
 export const validateApiPlanningFeedback = nullable(either(isFeedbackText, isApiObservation));
 
-/** One of these kinds, with exactly the members that the kind has. */
+/** Checks that a record is of one of these kinds, with exactly the members that the kind has. */
 function observation<const Kinds extends Readonly<Record<string, Readonly<Record<string, Shape>>>>>(
   kinds: Kinds,
 ): Shape<{ [Kind in keyof Kinds]: { readonly kind: Kind } & ShapedRecord<Kinds[Kind]> }[keyof Kinds]> {

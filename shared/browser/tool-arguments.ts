@@ -35,7 +35,7 @@ export interface OwnArguments {
 export interface FormFieldArgument {
   readonly target: string;
   readonly name?: string;
-  readonly type?: FormFieldType;
+  readonly type?: FillableFieldType;
   readonly value: string;
 }
 
@@ -43,7 +43,7 @@ export interface FormFieldArgument {
 export const saysYes = (value: string): boolean =>
   !/^(false|no|off|0|un(check|tick|select)(ed)?|)$/i.test(value.trim());
 
-export type FormFieldType = 'textbox' | 'checkbox' | 'radio' | 'combobox' | 'slider';
+export type FillableFieldType = 'textbox' | 'checkbox' | 'radio' | 'combobox' | 'slider';
 
 /** The tools that only inspect the page. */
 export const mcpReadTools: ReadonlySet<string> = new Set<BrowserToolName>([

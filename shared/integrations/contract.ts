@@ -17,7 +17,7 @@ export interface IntegrationRow {
   readonly skills: readonly { readonly route: string; readonly credentialStatus: string }[];
 }
 
-/** As the user typed it. */
+/** Access to Jira as the user typed it. */
 export interface JiraCredentialInput {
   readonly siteUrl: string;
   readonly email: string;

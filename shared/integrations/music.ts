@@ -30,7 +30,7 @@ export interface RecordedMediaSession {
 
 export type PlayerWindow = { readonly __orvanMediaSession?: RecordedMediaSession };
 
-/** Of players that have a track, in the order of their opening, the one that the controls are about. */
+/** The player that the controls are about, of all that have a track. They come in the order of their opening. */
 export function currentPlayerOf<Player extends { readonly playing: boolean }>(
   loaded: readonly Player[],
 ): Player | undefined {

@@ -22,8 +22,8 @@ import {
 } from './document/calendar.ts';
 import { type ExtractionPolicy, validateExtraction } from './document/extraction.ts';
 import {
-  type HomeCard,
-  type HomeSuggestions,
+  type HomeCardPolicy,
+  type HomeSuggestionPolicy,
   validateHomeCards,
   validateHomeSuggestions,
   validateSuggestionTemplates,
@@ -75,7 +75,7 @@ const LONGEST_DOCUMENT = 128 * 1024;
 export interface DesktopProductPolicy extends Readonly<Partial<FeaturePolicies>> {
   readonly schemaVersion: 1;
   readonly providers: ProvidersPolicy;
-  readonly homeCards: readonly HomeCard[];
+  readonly homeCards: readonly HomeCardPolicy[];
   readonly routing?: RoutingPolicy;
   readonly aiContext?: AIContextPolicy;
   readonly nativeSkills?: readonly SkillManifest[];
@@ -99,7 +99,7 @@ export interface DesktopProductPolicy extends Readonly<Partial<FeaturePolicies>>
   readonly connectedWorkflowApps: readonly string[];
   readonly chromeImport?: ChromeSuggestionPolicy;
   readonly releaseAvailability: ReleaseAvailability;
-  readonly homeSuggestions: HomeSuggestions;
+  readonly homeSuggestions: HomeSuggestionPolicy;
 }
 
 /**

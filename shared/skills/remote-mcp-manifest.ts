@@ -10,12 +10,12 @@ export interface RemoteMcpManifest {
   /** The tool that sets the connection up. */
   readonly setupTool: string | null;
   readonly readOnlyTools: readonly string[];
-  readonly reviewedCapabilities?: { readonly resourceDiscovery: ResourceDiscovery };
+  readonly reviewedCapabilities?: { readonly resourceDiscovery: ResourceListing };
   readonly financial: boolean;
 }
 
 /** How to list what the person has at the service, so that the desktop can offer it. */
-export interface ResourceDiscovery {
+export interface ResourceListing {
   readonly resourceType: string;
   readonly tool: string;
   readonly readOnly: true;
@@ -55,7 +55,7 @@ export function validateRemoteMcpManifest(value: unknown): RemoteMcpManifest {
 function validateCapabilities(
   value: unknown,
   readOnlyTools: readonly string[],
-): { resourceDiscovery: ResourceDiscovery } {
+): { resourceDiscovery: ResourceListing } {
   if (!isRecord(value) || !isRecord(value.resourceDiscovery)) {
     throw new Error('Remote MCP reviewed capabilities are invalid.');
   }

@@ -67,7 +67,7 @@ export interface ShowPageOptions {
   readonly resumeOverlay?: boolean | undefined;
 }
 
-/** Without an id it means the window's selected tab. */
+/** Which tab is meant: the one with this id, or the window's selected tab. */
 export interface PageChoice {
   readonly id?: string | null | undefined;
 }

@@ -18,7 +18,7 @@ export interface SentTurn {
   readonly turnId: string;
 }
 
-/** In the composer of a task or of Home. */
+/** What was typed in the composer of a task or of Home, and not sent. */
 export interface TextInTasks {
   /** None for Home. */
   readonly taskId: string | null;
@@ -27,7 +27,7 @@ export interface TextInTasks {
   readonly sentAs?: SentTurn;
 }
 
-/** In Ask. */
+/** What was typed in Ask, beside a page, and not sent. */
 export interface TextBesidePage {
   readonly viewId: string;
   /** The site and the Space that it is meant for. */

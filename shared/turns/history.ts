@@ -10,7 +10,7 @@ export interface AnswerSource {
 }
 
 /** A message as it is saved and sent with a turn. */
-export interface ConversationMessage {
+export interface SavedMessage {
   role: 'user' | 'assistant';
   text: string;
   route?: string;
@@ -80,7 +80,7 @@ export interface TaskHistoryEntry {
   command: string;
   startedAt: string;
   updatedAt: string;
-  messages: readonly ConversationMessage[];
+  messages: readonly SavedMessage[];
   browserContext: TaskBrowserContext | null;
   browserSiteKey?: string | null;
   result?: TaskHistoryResult | null;
@@ -107,7 +107,7 @@ export interface ConversationChange extends Pick<TaskHistoryEntry, 'revision' | 
   readonly taskId: string;
 }
 
-/** While a turn runs, its entry is saved with a result that only says so. */
+/** The result that a task is saved with. While its turn runs, it only says so. */
 export type TaskHistoryResult =
   AgentTurnResult | (Partial<Omit<AgentTurnResult, 'status'>> & { status: 'working' });
 

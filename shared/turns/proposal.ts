@@ -103,7 +103,10 @@ export interface ApprovalPreview {
   readonly isAnother?: boolean;
 }
 
-/** As the model wrote it, or as an earlier version kept it, with what stands before and after the place. */
+/**
+ * A change of a document, to be shown: as the model wrote it or an earlier version kept it, with what stands before and
+ * after the place.
+ */
 export type ShownEdit = {
   readonly [Name in
     | keyof ReplyForms['planGoogleDocEdits']['data']['edits'][number]

@@ -1,5 +1,5 @@
 import type { ChatAttachment } from './attachments.ts';
-import type { ConversationMessage, TaskHistoryEntry } from './history.ts';
+import type { SavedMessage, TaskHistoryEntry } from './history.ts';
 
 /** Header that ties hosted AI calls to the message the user typed. */
 export const USER_MESSAGE_ID_HEADER = 'x-orvan-user-message-id';
@@ -78,7 +78,7 @@ export interface AgentTurnRequest {
   /** The to-do that the conversation works on. Later turns need not name it. */
   todoId?: string;
 
-  messages?: readonly ConversationMessage[];
+  messages?: readonly SavedMessage[];
   taskHistory?: Partial<TaskHistoryEntry> | null;
 }
 

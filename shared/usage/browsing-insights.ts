@@ -36,12 +36,12 @@ export interface BrowsingInsightSummary {
   /** Of all Spaces, whichever was asked for. */
   readonly spaces: readonly { readonly spaceKey: string; readonly ms: number }[];
   readonly siteCount: number;
-  readonly sites: readonly SiteInsight[];
+  readonly sites: readonly SiteTime[];
   readonly previousOnlySiteCount: number;
-  readonly previousOnlySites: readonly Pick<SiteInsight, 'siteKey' | 'previousMs' | 'bySpace'>[];
+  readonly previousOnlySites: readonly Pick<SiteTime, 'siteKey' | 'previousMs' | 'bySpace'>[];
 }
 
-export interface SiteInsight {
+export interface SiteTime {
   readonly siteKey: string;
   readonly ms: number;
   readonly previousMs: number;

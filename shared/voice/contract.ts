@@ -13,7 +13,7 @@ export const NO_TRANSCRIPTION_MODEL =
  * window.
  */
 export const MICROPHONE_CHANNEL = 'orvanta-microphone';
-/** Of whoever tells it: it begins to listen, or its window has come to the front of the others. */
+/** What a microphone tells the others of itself: it begins to listen, or its window has come to the front. */
 export type MicrophoneNews = 'listens' | 'in front';
 
 export interface VoiceContract extends AreaContract {

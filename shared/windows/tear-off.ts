@@ -16,7 +16,7 @@ export interface TabGeometry {
   readonly height: number;
 }
 
-/** On the screen. Without one the pointer's place counts. */
+/** Where on the screen a tab is let go. Without one the pointer's place counts. */
 export interface DetachPoint {
   readonly screenX?: number;
   readonly screenY?: number;

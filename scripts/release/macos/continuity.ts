@@ -24,7 +24,7 @@ export interface Retained {
   readonly nativeTabRetained: boolean;
 }
 
-/** In the UI page. */
+/** Runs in the UI page. */
 export async function seedProfile(savedAppUrl: string): Promise<Omit<Seeded, 'tabId'>> {
   const title = 'Release continuity fixture';
   const text = 'Synthetic continuity fixture';
@@ -80,7 +80,7 @@ export async function seedProfile(savedAppUrl: string): Promise<Omit<Seeded, 'ta
   };
 }
 
-/** In the UI page. */
+/** Runs in the UI page. */
 export async function readRetained({
   seeded,
   pageUrl,
@@ -124,14 +124,14 @@ const COOKIE = { partition: 'persist:orvan-user', name: 'release-continuity', va
 export type CookieFixture = typeof COOKIE & { readonly url: string };
 export const cookieFixture = (url: string): CookieFixture => ({ ...COOKIE, url });
 
-/** In the host. */
+/** Runs in the host. */
 export async function seedCookie({ shell }: HostModule, fixture: CookieFixture): Promise<void> {
   const { partition, name, value, url } = fixture;
   const expires = Math.floor(Date.now() / 1000) + 86_400;
   await shell.partitions.get(partition).cookies.set({ url, name, value, expires });
 }
 
-/** In the host. */
+/** Runs in the host. */
 export async function hasCookie({ shell }: HostModule, fixture: CookieFixture): Promise<boolean> {
   const { partition, name, url } = fixture;
   const found = await shell.partitions.get(partition).cookies.get({ url, name });

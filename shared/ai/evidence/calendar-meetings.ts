@@ -8,7 +8,7 @@ export interface CalendarPageEvent {
   text: string;
 }
 
-export interface CalendarMeeting {
+export interface CalendarPageMeeting {
   /** The event it describes. */
   id: string;
   title: string;
@@ -30,14 +30,14 @@ export const validCalendarBrowserFacts: Shape = record({
 export function projectCalendarBrowserMeetings(
   reply: unknown,
   events: readonly CalendarPageEvent[],
-): CalendarMeeting[] {
+): CalendarPageMeeting[] {
   const { meetings } = membersOf(reply as UnreadReply<'extractCalendarBrowserMeetings'>);
   if (!Array.isArray(meetings) || meetings.length > MOST_EVENTS) {
     throw new Error('Invalid Calendar evidence result.');
   }
   const unread = new Map(events.map((event) => [event.id, event.text]));
   return meetings.map((meeting) => {
-    const { id, title, startMinutes, endMinutes } = membersOf(meeting) as Partial<CalendarMeeting>;
+    const { id, title, startMinutes, endMinutes } = membersOf(meeting) as Partial<CalendarPageMeeting>;
     const source = unread.get(textOf(id));
     const isBound =
       source !== undefined &&
@@ -46,7 +46,7 @@ export function projectCalendarBrowserMeetings(
       isSpan(startMinutes, endMinutes);
     if (!isBound) throw new Error('Calendar result is not bound to captured evidence.');
     unread.delete(textOf(id));
-    return { id, title, startMinutes, endMinutes } as CalendarMeeting;
+    return { id, title, startMinutes, endMinutes } as CalendarPageMeeting;
   });
 }
 

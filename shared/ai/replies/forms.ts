@@ -8,7 +8,7 @@ import type { AgentProfile } from '../../skills/personal-agents.ts';
 import type { NextAction } from '../../turns/execution.ts';
 import type { InputSchema, WorkflowStep } from '../../workflows/definition.ts';
 import type { IMAGE_CAPABILITIES } from '../billing-capabilities.ts';
-import type { CalendarMeeting } from '../evidence/calendar-meetings.ts';
+import type { CalendarPageMeeting } from '../evidence/calendar-meetings.ts';
 import type { CalendarQuery } from '../evidence/calendar-query.ts';
 import type { PlannedAnswer } from '../planned-answer.ts';
 import type { BrowserDecision } from './browser-decisions.ts';
@@ -318,7 +318,7 @@ export interface ReplyForms {
   reviewComputerAction: { allowed: boolean; effect: string; reason: string };
   extractCalendarBrowserMeetings: {
     ok: boolean;
-    meetings: readonly CalendarMeeting[];
+    meetings: readonly CalendarPageMeeting[];
   };
   summarizeMeetingWithAI: readonly MeetingSection[];
   selectMediaResult: { index: number; reason: string };

@@ -14,7 +14,7 @@ const INTERACTIONS = ['browser', 'mcp', 'workflow', 'agent_create', 'music'] as 
 const SIGNALS = ['gmail', 'calendar', 'jira'] as const;
 
 /** A quick start on Home. */
-export interface HomeCard {
+export interface HomeCardPolicy {
   readonly id: string;
   readonly interaction: (typeof INTERACTIONS)[number];
   readonly icon: string;
@@ -40,7 +40,7 @@ export interface SuggestionTemplate {
   readonly score: number;
 }
 
-export interface HomeSuggestions {
+export interface HomeSuggestionPolicy {
   readonly actionLimit: number;
   readonly shortcutLimit: number;
   /** Added to the score of what imported Chrome data suggests. */
@@ -55,7 +55,7 @@ export interface HomeSuggestions {
   readonly templates: readonly SuggestionTemplate[];
 }
 
-export function validateHomeCards(value: unknown): HomeCard[] {
+export function validateHomeCards(value: unknown): HomeCardPolicy[] {
   return policyList(value, 12).map((entry) => {
     const card = policyRecord(entry);
     const { id, interaction, workflowId } = card;
@@ -110,7 +110,7 @@ export function validateSuggestionTemplates(homeSuggestions: unknown): Suggestio
 export function validateHomeSuggestions(
   section: JsonRecord,
   templates: readonly SuggestionTemplate[],
-): HomeSuggestions {
+): HomeSuggestionPolicy {
   const limit = (lowest: number, highest: number) => (value: unknown) =>
     integerWithin(value, lowest, highest, 'Invalid suggestion policy limit.');
   return withoutAbsent({

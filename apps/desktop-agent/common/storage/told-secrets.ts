@@ -11,7 +11,7 @@ import {
   withoutSecretParameters,
 } from '#shared/secrets/secret-parameters.ts';
 
-/** By the ids that stand in the marks. */
+/** The secrets for which marks stand in a text, by the ids in the marks. */
 export type ToldSecrets = Readonly<Record<string, string>>;
 
 export interface SecretKeeper {

@@ -9,7 +9,7 @@ import {
 import type { PersonalDetailsStore } from './details/personal-details-store.ts';
 import { type FieldOwner, type FieldRequest, readFieldRequest } from './field-request.ts';
 
-/** Where a website's page stands at this moment. */
+/** A website's page at this moment, and whether its fields may be filled. */
 export interface PersonalDetailsContext {
   /** Of the page's top document. */
   readonly topOrigin: string;

@@ -1,6 +1,6 @@
 import type { PageView, Sender } from '#shell/types/index.ts';
 
-/** For whom an operation on "the" window works: the current window's page, when there is one. */
+/** The one for whom an operation on "the" window works: the current window's page, when there is one. */
 export interface Caller {
   readonly view: PageView | undefined;
 }

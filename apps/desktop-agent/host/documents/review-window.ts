@@ -134,7 +134,7 @@ footer { display: flex; gap: var(--space-2) }
 footer button { font-family: inherit }
 #fallback { margin-inline-end: auto }`;
 
-/** Nothing of the website or the library stands in it: that is filled in as text. */
+/** The window's page, still empty. What comes from the website or the library is filled in as text. */
 function reviewMarkup(sharedStyles: string, scheme: string): string {
   return `<!doctype html><html lang="en" data-theme="${scheme}" style="color-scheme: ${scheme}">
 <meta http-equiv="Content-Security-Policy" content="${POLICY}">

@@ -7,7 +7,7 @@ import type { BrowserWindowRegistry } from './window-registry.ts';
 /** How long a window must rest before its place is saved. Somebody who drags one goes through many places. */
 const SETTLED_MS = 500;
 
-export interface WindowPlace {
+export interface SavedWindowPlace {
   readonly bounds: Bounds;
   readonly maximized: boolean;
 }
@@ -15,7 +15,7 @@ export interface WindowPlace {
 /** Where the first window was left. The saved session has the places of the others. */
 export interface FirstWindowPlace {
   /** Undefined before there has been one. */
-  read(): WindowPlace | undefined;
+  read(): SavedWindowPlace | undefined;
   /** For every window: each may become the first. */
   follow(window: ShellWindow): void;
 }
@@ -29,7 +29,7 @@ export function createFirstWindowPlace(parts: {
   const { registry, preferences } = parts;
   let cancel = () => {};
 
-  function read(): WindowPlace | undefined {
+  function read(): SavedWindowPlace | undefined {
     const text = preferences.getUiPreference('firstWindowPlace') ?? '';
     const [x = 0, y = 0, width = 0, height = 0, maximized] = text.split(',').map(Number);
     return width && height ? { bounds: { x, y, width, height }, maximized: maximized === 1 } : undefined;

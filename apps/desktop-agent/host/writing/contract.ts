@@ -24,7 +24,7 @@ export interface WritingSenderFacts {
   readonly firstParty?: true;
 }
 
-/** Undefined for whoever is neither a tab of the person's nor a window of ours. */
+/** Tells what is known of a sender; nothing for one that is neither a tab of the person's nor a window of ours. */
 export type WritingSenderContext = (sender: WritingSender) => WritingSenderFacts | undefined;
 
 /** The editor that a command is for. */
@@ -70,7 +70,7 @@ export interface WritingEditorAdapter {
   announce(session: EditorTarget, open: EditorState['open']): void;
 }
 
-/** For documents that no script can read, and that the host therefore edits from outside. */
+/** Edits documents that no script can read, from outside their page. */
 export interface WritingDocumentAdapter extends WritingEditorAdapter {
   readonly field: WritingFieldMetadata;
   /** At once, and false while it cannot tell yet. */

@@ -1,6 +1,9 @@
 import type { OfAllAreas } from './areas.ts';
 
-/** The named surfaces of the page and the ids of their controls, so that a mistyped id doesn't compile. */
+/**
+ * The surfaces, parts of the page whose controls other code reads and changes by id, and the ids, so that a mistyped one
+ * doesn't compile. The browser surface, where websites are shown, is none of them.
+ */
 export interface SurfaceControls extends OfAllAreas<'surfaces'> {}
 
 export type SurfaceName = keyof SurfaceControls;

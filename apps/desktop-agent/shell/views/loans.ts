@@ -46,7 +46,7 @@ export function isLentTo(live: LiveView): boolean {
 /** Whether the keyboard has come back from automation since then. */
 export const hasEndedSince = ({ own }: LiveView, at: number): boolean => (endedAt.get(own) ?? 0) >= at;
 
-/** To be called with a view that tells that it has the keyboard. Gives whether that is lent to another. */
+/** Takes note that a view says it has the keyboard, and gives whether that is lent to another one. */
 export function noteHolder(live: LiveView): boolean {
   const loan = loans.get(live.own);
   if (!loan || loan.to === live || loan.state !== 'lent') return false;

@@ -11,7 +11,7 @@ import type {
 } from '#shared/home/contract.ts';
 import { defaultHomeCards } from '#shared/home/default-cards.ts';
 import type { DesktopProductPolicy } from '#shared/policy/desktop-product-policy.ts';
-import type { HomeSuggestions as SuggestionPolicy } from '#shared/policy/document/home.ts';
+import type { HomeSuggestionPolicy } from '#shared/policy/document/home.ts';
 import type { SecureStorageSetupStatus } from '#shared/processes/credentials.ts';
 import { isStorageRefusal } from '#shared/processes/credentials.ts';
 import { normalizeSuggestionContextUrl } from '#shared/web/suggestion-context-url.ts';
@@ -135,7 +135,7 @@ function best<Item extends HomeSuggestion>(
     .slice(0, limit);
 }
 
-function shortcutSite(url: string, { shortcutGroups = [] }: SuggestionPolicy): string {
+function shortcutSite(url: string, { shortcutGroups = [] }: HomeSuggestionPolicy): string {
   const host = plainHostname(new URL(url));
   return shortcutGroups.find(({ domains }) => domains.includes(host))?.canonicalDomain ?? host;
 }
@@ -181,7 +181,7 @@ function connectedSignals(log: readonly ActionLogEntry[], calendarCommand: strin
   };
 }
 
-function signalSuggestions(signals: Signals, { templates }: SuggestionPolicy): HomeSuggestion[] {
+function signalSuggestions(signals: Signals, { templates }: HomeSuggestionPolicy): HomeSuggestion[] {
   return templates.flatMap(({ signal, state, ...suggestion }) =>
     signals[signal]?.[state === 'needs_setup' ? 'needsSetup' : 'available'] ? suggestion : [],
   );

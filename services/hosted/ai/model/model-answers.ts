@@ -315,7 +315,10 @@ const ANSWERED_FROM = [
   'conversationMessages',
 ] as const;
 
-/** Of a conversation what "Now in German" is about: the last long answer, and what the person has pasted. Null for a part. */
+/**
+ * The texts that "Now in German" is about: a conversation's last long answer, and what the person has pasted. Null when
+ * only a part of one is there.
+ */
 function latestTexts({ conversationMessages, message }: JsonRecord): string | null {
   const said = listOf(conversationMessages).map((one) => membersOf(one as Unread<SaidMessage>));
   const textOfLast = (whose: string) =>

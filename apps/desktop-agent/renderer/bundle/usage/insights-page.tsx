@@ -1,7 +1,7 @@
 import type { ComponentChildren } from 'preact';
 import { useState } from 'preact/hooks';
 import { spaceColor } from '#shared/home/contract.ts';
-import type { BrowsingInsightSummary, SiteInsight, SpaceTotals } from '#shared/usage/browsing-insights.ts';
+import type { BrowsingInsightSummary, SiteTime, SpaceTotals } from '#shared/usage/browsing-insights.ts';
 import { AgentEnabledControl } from '../core/controls/agent-enabled-control.tsx';
 import { Button } from '../core/controls/button.tsx';
 import { Segments } from '../core/controls/segments.tsx';
@@ -325,7 +325,7 @@ function MostUsedSites({ summary, comparison }: { summary: BrowsingInsightSummar
   );
 }
 
-function SiteIcon({ siteKey, iconUrl }: SiteInsight) {
+function SiteIcon({ siteKey, iconUrl }: SiteTime) {
   const [hasFailed, setFailed] = useState(false);
   return (
     <span className="insights-icon" aria-hidden="true">

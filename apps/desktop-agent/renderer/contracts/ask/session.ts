@@ -1,5 +1,5 @@
 import type { TextBesidePage } from '#shared/tasks/unsent-text.ts';
-import type { ConversationMessage as SavedMessage, TaskBrowserContext } from '#shared/turns/history.ts';
+import type { SavedMessage, TaskBrowserContext } from '#shared/turns/history.ts';
 import type { PageChatOperations } from '../tabs/beside-tasks/operations.ts';
 import type { BillingOperations } from '../tasks/answers/operations.ts';
 import type { WithAttachments } from '../tasks/composer/chat-attachments.ts';

@@ -1,4 +1,4 @@
-import type { ConversationMessage as SavedMessage } from '#shared/turns/history.ts';
+import type { SavedMessage } from '#shared/turns/history.ts';
 import type { AskTask } from '../../contracts/ask/session.ts';
 import { brandText } from '../../page/utilities/brand-text.ts';
 import { feature } from '../feature.ts';

@@ -1,5 +1,5 @@
 import { isAskedByForm } from '#shared/tasks/asked-by-form.ts';
-import type { ConversationMessage } from '#shared/turns/history.ts';
+import type { SavedMessage } from '#shared/turns/history.ts';
 import type { TaskResult } from '../../contracts/tasks/task-turn.ts';
 import type { PageParts } from '../page-parts.ts';
 
@@ -7,7 +7,7 @@ import type { PageParts } from '../page-parts.ts';
 export function conversationWithResult(
   { conversation }: Pick<PageParts, 'conversation'>,
   { status, assistantMessage, execution, message, error }: TaskResult,
-): ConversationMessage[] {
+): SavedMessage[] {
   const messages = conversation.currentConversationSnapshot();
   const isSaid = messages.at(-1)?.role === 'assistant' || isAskedByForm(execution, messages);
   if (status === 'working' || isSaid) return messages;

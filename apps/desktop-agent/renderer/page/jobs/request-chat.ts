@@ -131,7 +131,7 @@ function progressTeller(onProgress: (text: string) => void): (progress: JsonReco
   };
 }
 
-/** From here the same request can be sent again. */
+/** Tells that a request could not be carried out, and offers to send it again. */
 function blockedReply(request: JobSearchChatRequest, message: string): JobSearchChatReply {
   const { inputs = {}, presentation } = request.state ?? {};
   const again = { id: 'retry', label: 'Try again' } as const;

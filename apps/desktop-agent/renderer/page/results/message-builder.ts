@@ -119,7 +119,7 @@ function structuredContent(
   return sources.structuredResultViewModel?.(execution, text) ?? null;
 }
 
-/** Also of an automation that did nothing else. */
+/** The invitation that was sent, also by an automation that did nothing else. */
 function sentInvitation({ action, ok, output, run }: Partial<TaskExecution>): unknown {
   const [step, ...others] = listOf(membersOf(run).stepRuns).map(membersOf);
   const isOnlyStep = step?.skillId === 'google.calendar.invite' && others.length === 0;

@@ -1,7 +1,7 @@
 import { textOf } from '#shared/checks.ts';
 import { typedText } from '#shared/tasks/asked-text.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
-import type { ConversationMessage, TaskHistoryEntry } from '#shared/turns/history.ts';
+import type { SavedMessage, TaskHistoryEntry } from '#shared/turns/history.ts';
 import { INTERRUPTED, INTERRUPTED_AT_WORK, unfinishedAnswer } from '#shared/turns/interrupted.ts';
 import type { ApiRequest } from '../../contracts/globals/api.ts';
 import type { TaskResult } from '../../contracts/tasks/task-turn.ts';
@@ -82,7 +82,7 @@ export async function lostTurnResult(
  */
 function isOfAnswerBefore(
   { ok, needsUserInput, needsLogin, reason }: NonNullable<TaskResult['execution']>,
-  messages: readonly ConversationMessage[],
+  messages: readonly SavedMessage[],
 ): boolean {
   const isOpen = needsUserInput && !needsLogin && reason !== 'permission_required';
   const asksAnew = messages.at(-1)?.role === 'user' && messages.some(({ role }) => role === 'assistant');

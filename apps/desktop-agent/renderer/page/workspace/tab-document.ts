@@ -31,9 +31,9 @@ const RETURN_SURFACES = ['home', 'task'] as const;
 
 export function createTabDocument(fields: Partial<Record<keyof TabDocument, unknown>> = {}): TabDocument {
   return Object.freeze({
-    documentKind: oneOf(KINDS, fields.documentKind, ''),
-    browserDocumentOwner: oneOf(OWNERS, fields.browserDocumentOwner, 'none'),
-    browserReturnSurface: oneOf(RETURN_SURFACES, fields.browserReturnSurface, 'home'),
+    documentKind: choiceOr(KINDS, fields.documentKind, ''),
+    browserDocumentOwner: choiceOr(OWNERS, fields.browserDocumentOwner, 'none'),
+    browserReturnSurface: choiceOr(RETURN_SURFACES, fields.browserReturnSurface, 'home'),
   });
 }
 
@@ -69,7 +69,7 @@ export function workspacePresentation(snapshot?: Partial<WorkspaceSnapshot> | nu
   });
 }
 
-export function oneOf<const Choice extends string, const Fallback extends string>(
+export function choiceOr<const Choice extends string, const Fallback extends string>(
   choices: readonly Choice[],
   value: unknown,
   fallback: Fallback,

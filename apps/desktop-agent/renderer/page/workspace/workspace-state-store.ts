@@ -7,10 +7,10 @@ import type {
   WorkspaceState,
 } from '../../contracts/globals/workspace-state.ts';
 import {
+  choiceOr,
   committedTabDocument,
   createTabDocument,
   isSameTabDocument,
-  oneOf,
   workspacePresentation,
 } from './tab-document.ts';
 
@@ -96,7 +96,7 @@ export class WorkspaceStateStore implements WorkspaceState {
   }
 
   setPrimaryNavigation(destination: unknown) {
-    return this.update({ primaryNavigation: oneOf(['home', 'tasks'], destination, '') });
+    return this.update({ primaryNavigation: choiceOr(['home', 'tasks'], destination, '') });
   }
 
   setTodoQueueCollapsed(collapsed: unknown) {
@@ -112,7 +112,7 @@ export class WorkspaceStateStore implements WorkspaceState {
   }
 
   setControlCenterMode(mode: unknown) {
-    return this.update({ controlCenterMode: oneOf(['persistent', 'popover'], mode, 'closed') });
+    return this.update({ controlCenterMode: choiceOr(['persistent', 'popover'], mode, 'closed') });
   }
 
   setTaskSwitcherCollapsed(collapsed: unknown) {
@@ -125,7 +125,7 @@ export class WorkspaceStateStore implements WorkspaceState {
 
   setShellPhase(phase: unknown) {
     this.#phaseLease = 0;
-    return this.update({ shellPhase: oneOf(['task_launch', 'workflow_teaching'], phase, '') });
+    return this.update({ shellPhase: choiceOr(['task_launch', 'workflow_teaching'], phase, '') });
   }
 
   beginShellPhase(phase: unknown) {

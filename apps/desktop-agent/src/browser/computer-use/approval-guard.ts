@@ -28,7 +28,7 @@ const EFFECTS = ['read', 'input', 'navigate', 'prepare', 'commit', 'write'] as c
 const MISS = refused('computer_use_target_miss');
 const STALE = refused('computer_use_approval_stale');
 
-/** Gives `allowed`, `effect` and `reason`. */
+/** Has the AI judge an action: whether it is `allowed`, what `effect` it has, and the `reason`. */
 export type ReviewComputerAction = (input: JsonRecord) => Promise<UnreadReply<'reviewComputerAction'>>;
 
 export interface GuardOptions {

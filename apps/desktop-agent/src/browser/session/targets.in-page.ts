@@ -1,7 +1,7 @@
-import type { FormFieldType } from '#shared/browser/tool-arguments.ts';
+import type { FillableFieldType } from '#shared/browser/tool-arguments.ts';
 
 /** How a field is filled in, which its role doesn't always tell: many comboboxes are text fields with suggestions. */
-export function fieldType(element: Element): FormFieldType {
+export function fieldType(element: Element): FillableFieldType {
   if (element.matches('[type="checkbox" i], [role="checkbox"], [role="switch"]')) return 'checkbox';
   if (element.matches('[type="radio" i], [role="radio"]')) return 'radio';
   if (element.matches('[type="range" i]')) return 'slider';

@@ -18,7 +18,7 @@ export interface TaskEvent extends Partial<TaskTarget> {
   readonly entrySurface: string;
 }
 
-/** Its end. */
+/** The end of a task. */
 export interface TaskEndEvent extends TaskEvent {
   readonly completedAt: string;
   readonly durationMs?: number;

@@ -1,7 +1,7 @@
 import { membersOf, textOf, type Unread, type UnreadMembers } from '#shared/checks.ts';
 import { actionFrom } from '#shared/turns/action-names.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
-import type { ConversationMessage, TaskHistoryEntry } from '#shared/turns/history.ts';
+import type { SavedMessage, TaskHistoryEntry } from '#shared/turns/history.ts';
 import { endOfTask, type ProposalStanding } from '#shared/turns/proposal.ts';
 import type { AgentTurnResult } from '#shared/turns/result.ts';
 import { withEarlierAgent } from '#shared/turns/turn-agent.ts';
@@ -20,7 +20,7 @@ export function withSettledProposal(
   if (!asked)
     return wasUnderWay ? { ...entry, messages: withAnswer(entry.messages, standing.note ?? '') } : null;
   const result = settledResult(standing, asked);
-  const messages: ConversationMessage[] = withAnswer(entry.messages, result.assistantMessage);
+  const messages: SavedMessage[] = withAnswer(entry.messages, result.assistantMessage);
   return { ...entry, result, messages };
 }
 

@@ -1,8 +1,8 @@
 import { listOf, membersOf, textOf, type Unread, type UnreadMembers } from '#shared/checks.ts';
-import type { ConversationMessage } from '#shared/turns/history.ts';
+import type { SavedMessage } from '#shared/turns/history.ts';
 import { parseSecureUrl } from '#shared/web/web-url.ts';
 
-type Saved = Unread<readonly ConversationMessage[]>;
+type Saved = Unread<readonly SavedMessage[]>;
 
 /** A source by the number under which the user saw it. */
 export interface NumberedSource {
@@ -28,7 +28,7 @@ export function conversationSourceAt(conversation: unknown, number: unknown): Nu
   return orderedAssistantSources(conversation).find(({ index }) => index === Number(number)) ?? null;
 }
 
-function attachedSources(message: UnreadMembers<ConversationMessage>): NumberedSource[] {
+function attachedSources(message: UnreadMembers<SavedMessage>): NumberedSource[] {
   return listOf(message.sources)
     .slice(0, 100)
     .map(membersOf)

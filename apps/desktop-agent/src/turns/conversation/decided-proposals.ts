@@ -1,7 +1,7 @@
 import { isDeepStrictEqual } from 'node:util';
 
 import { listOf, membersOf, textOf, type Unread } from '#shared/checks.ts';
-import type { ConversationMessage, SaidMessage } from '#shared/turns/history.ts';
+import type { SaidMessage, SavedMessage } from '#shared/turns/history.ts';
 import { latestMessages } from '#shared/turns/latest-messages.ts';
 import { ANSWERED_WITH_ERROR, ownDeedOf, type ProposalState, TOLD_AS } from '#shared/turns/proposal.ts';
 import type { DecidedStep } from './decided-runs.ts';
@@ -33,7 +33,7 @@ const isDone = (step: DecidedStep) =>
  * A turn that only goes on with the last one, such as a retry, is not new.
  */
 export function questionNumber(conversation: readonly unknown[], isNew = true): number {
-  const said = listOf(conversation as unknown as Unread<readonly ConversationMessage[]>)
+  const said = listOf(conversation as unknown as Unread<readonly SavedMessage[]>)
     .map(membersOf)
     .filter(({ text }) => textOf(text).trim());
   const asked = said.filter(({ role }) => role === 'user').length;

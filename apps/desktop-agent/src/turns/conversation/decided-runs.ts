@@ -1,5 +1,5 @@
 import { isRecord, listOf, membersOf, textOf, type Unread } from '#shared/checks.ts';
-import type { ConversationMessage } from '#shared/turns/history.ts';
+import type { SavedMessage } from '#shared/turns/history.ts';
 import { DISCARDED, type ProposalStanding, type ProposalState } from '#shared/turns/proposal.ts';
 import type { RefusedStep } from '../../workflows/contract.ts';
 import { contentInShort } from './shown-proposals.ts';
@@ -20,7 +20,7 @@ export function withDecidedRuns(
   proposals: readonly DecidedStep[],
   leftOut: readonly RefusedStep[] = [],
 ): DecidedStep[] {
-  const messages = listOf(conversation as unknown as Unread<readonly ConversationMessage[]>)
+  const messages = listOf(conversation as unknown as Unread<readonly SavedMessage[]>)
     .map(membersOf)
     .filter(({ text }) => textOf(text).trim());
   /**

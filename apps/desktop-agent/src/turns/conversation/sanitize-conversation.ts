@@ -1,12 +1,12 @@
 import { withShown } from '#shared/ai/told-words.ts';
 import { isOneOf, listOf, membersOf, textOf, type Unread, type UnreadMembers } from '#shared/checks.ts';
 import type { FeatureContextBudget } from '#shared/policy/context/feature-context.ts';
-import type { AnswerSource, ConversationMessage, SaidMessage } from '#shared/turns/history.ts';
+import type { AnswerSource, SaidMessage, SavedMessage } from '#shared/turns/history.ts';
 import { latestMessages } from '#shared/turns/latest-messages.ts';
 import { parseSecureUrl } from '#shared/web/web-url.ts';
 import { shownProposals } from './shown-proposals.ts';
 
-type SavedAction = NonNullable<ConversationMessage['actions']>[number];
+type SavedAction = NonNullable<SavedMessage['actions']>[number];
 type RedactText = (value: unknown) => string;
 type ConversationBudget = FeatureContextBudget<'conversation'>;
 
@@ -21,12 +21,12 @@ export function sanitizeConversationMessages(
   const newest = latestMessages(messages, limits.messages);
   const shown = shownProposals(newest);
   return newest.flatMap((message, at) =>
-    saidMessage(membersOf(message as Unread<ConversationMessage>), limits, redactText, shown[at]),
+    saidMessage(membersOf(message as Unread<SavedMessage>), limits, redactText, shown[at]),
   );
 }
 
 function saidMessage(
-  message: UnreadMembers<ConversationMessage>,
+  message: UnreadMembers<SavedMessage>,
   limits: ConversationBudget,
   redactText: RedactText,
   shown: unknown,

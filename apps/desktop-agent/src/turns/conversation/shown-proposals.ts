@@ -3,7 +3,7 @@ import { isRecord, listOf, membersOf, pick, textOf, type Unread } from '#shared/
 import type { EmailMessage } from '#shared/integrations/contract.ts';
 import { mapTexts } from '#shared/secrets/hide-secrets.ts';
 import { ANY_MASK } from '#shared/secrets/typed-secrets.ts';
-import type { ConversationMessage } from '#shared/turns/history.ts';
+import type { SavedMessage } from '#shared/turns/history.ts';
 import type { ApprovalPreview, ShownEdit } from '#shared/turns/proposal.ts';
 import { redactKeptText } from '../redaction/message.ts';
 
@@ -19,7 +19,7 @@ export function shownProposals(messages: readonly unknown[]): unknown[] {
   let room = ROOM_CHARS;
   let isNewest = true;
   const newestFirst = messages.toReversed().map((message) => {
-    const { shown } = membersOf(membersOf(message as Unread<ConversationMessage>).decision);
+    const { shown } = membersOf(membersOf(message as Unread<SavedMessage>).decision);
     const content = contentOf(membersOf(shown).approvalPreview);
     if (!content) return undefined;
     if (isNewest) {

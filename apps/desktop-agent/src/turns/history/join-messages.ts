@@ -1,14 +1,14 @@
 import { textOf } from '#shared/checks.ts';
-import type { ConversationMessage } from '#shared/turns/history.ts';
+import type { SavedMessage } from '#shared/turns/history.ts';
 import { INTERRUPTED, INTERRUPTED_AT_WORK } from '#shared/turns/interrupted.ts';
 
-type Messages = readonly ConversationMessage[];
+type Messages = readonly SavedMessage[];
 
 /**
  * Two pictures of one conversation put together: neither loses a question or an answer. A question with what followed it
  * counts as the same in both, also where a page words the answer otherwise. What only the second one has comes last.
  */
-export function joinConversations(known: Messages = [], other: Messages = []): ConversationMessage[] {
+export function joinConversations(known: Messages = [], other: Messages = []): SavedMessage[] {
   const exchanges = exchangesOf(known);
   const missing: Messages[] = [];
   let next = 0;
@@ -25,7 +25,7 @@ export function joinConversations(known: Messages = [], other: Messages = []): C
 }
 
 /** Adds a turn that knew only a part of the conversation. A question asked before is a new one once it was answered. */
-export function continueConversation(known: Messages = [], messages: Messages): ConversationMessage[] {
+export function continueConversation(known: Messages = [], messages: Messages): SavedMessage[] {
   const start = Math.max(
     0,
     messages.findLastIndex(({ role }) => role === 'user'),
@@ -37,12 +37,12 @@ export function continueConversation(known: Messages = [], messages: Messages): 
 }
 
 /** Adds the answer of a turn unless its question has one already. */
-export function answerQuestion(known: Messages = [], messages: Messages): ConversationMessage[] {
+export function answerQuestion(known: Messages = [], messages: Messages): SavedMessage[] {
   const [question, ...answer] = exchangesOf(messages).at(-1) ?? [];
   return (question && answerOpenQuestion(known, question, answer)) ?? [...known];
 }
 
-function answerOpenQuestion(known: Messages, question: ConversationMessage, answer: Messages) {
+function answerOpenQuestion(known: Messages, question: SavedMessage, answer: Messages) {
   const asked = known.findLastIndex((message) => isSame(message, question));
   const next = known[asked + 1];
   const isOpen = asked >= 0 && (next?.role !== 'assistant' || isInterrupted(next));
@@ -80,13 +80,12 @@ function joinExchange(known: Messages, other: Messages): Messages {
  * Whether an answer tells of a step that was approved after something else had been asked. It begins with the
  * question that the step belongs to.
  */
-const isLateOutcome = ({ role, text }: ConversationMessage) =>
-  role === 'assistant' && textOf(text).startsWith('> ');
+const isLateOutcome = ({ role, text }: SavedMessage) => role === 'assistant' && textOf(text).startsWith('> ');
 
-const isInterrupted = (message: ConversationMessage | undefined) =>
+const isInterrupted = (message: SavedMessage | undefined) =>
   message?.role === 'assistant' &&
   [INTERRUPTED, INTERRUPTED_AT_WORK].some((end) => textOf(message.text).endsWith(end));
 
-function isSame(one: ConversationMessage | undefined, other: ConversationMessage | undefined): boolean {
+function isSame(one: SavedMessage | undefined, other: SavedMessage | undefined): boolean {
   return one?.role === other?.role && one?.text === other?.text;
 }

@@ -1,6 +1,6 @@
 import { isFilledText, isRecord, listOf, membersOf, textOf, type Unread } from '#shared/checks.ts';
 import { actionFrom } from '#shared/turns/action-names.ts';
-import type { ConversationMessage, TaskHistoryResult } from '#shared/turns/history.ts';
+import type { SavedMessage, TaskHistoryResult } from '#shared/turns/history.ts';
 import type { AgentTurnResult } from '#shared/turns/result.ts';
 
 /**
@@ -11,8 +11,8 @@ export function messagesWithResult(
   messages: unknown,
   result: unknown,
   isFinishedTurn: boolean,
-): ConversationMessage[] {
-  const conversation = listOf(messages as ConversationMessage[]).filter(isRecord);
+): SavedMessage[] {
+  const conversation = listOf(messages as SavedMessage[]).filter(isRecord);
   const text = answerText(result);
   if (!text || membersOf(result as Unread<TaskHistoryResult>).status === 'working') return conversation;
 

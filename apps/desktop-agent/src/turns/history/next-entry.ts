@@ -3,7 +3,7 @@ import { listOf, membersOf, pick } from '#shared/checks.ts';
 import { isOnlyBegun } from '#shared/tasks/only-begun.ts';
 import { isUserStoppedResult } from '#shared/tasks/stopped-result.ts';
 import { actionFrom } from '#shared/turns/action-names.ts';
-import type { ConversationMessage, TaskHistoryEntry } from '#shared/turns/history.ts';
+import type { SavedMessage, TaskHistoryEntry } from '#shared/turns/history.ts';
 import { answerQuestion, continueConversation, joinConversations } from './join-messages.ts';
 
 export interface HistoryWriter {
@@ -77,7 +77,7 @@ function withPageOfOtherTurn(stored: TaskHistoryEntry, page: TaskHistoryEntry): 
 
 function withMessages(
   stored: TaskHistoryEntry,
-  messages: ConversationMessage[],
+  messages: SavedMessage[],
   next: TaskHistoryEntry = stored,
 ): TaskHistoryEntry {
   if (next === stored && isDeepStrictEqual(messages, stored.messages ?? [])) return stored;

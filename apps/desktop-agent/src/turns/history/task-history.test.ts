@@ -5,14 +5,14 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { membersOf } from '#shared/checks.ts';
 import { createStoppedTaskResult } from '#shared/tasks/stopped-result.ts';
 import type { ActionName } from '#shared/turns/action-names.ts';
-import type { ConversationMessage, TaskHistoryEntry } from '#shared/turns/history.ts';
+import type { SavedMessage, TaskHistoryEntry } from '#shared/turns/history.ts';
 import { INTERRUPTED } from '#shared/turns/interrupted.ts';
 import { recordedWorkflowTaskResult } from '../../workflows/turns/replay-results.ts';
 import { createTaskHistory, type TaskHistory } from './task-history.ts';
 
 const TASK = 'thread-1';
-const asked = (text: string): ConversationMessage => ({ role: 'user', text });
-const answered = (text: string): ConversationMessage => ({ role: 'assistant', text, route: '' });
+const asked = (text: string): SavedMessage => ({ role: 'user', text });
+const answered = (text: string): SavedMessage => ({ role: 'assistant', text, route: '' });
 const completed = (assistantMessage: string) =>
   ({ ok: true, status: 'completed', assistantMessage }) as const;
 const working = { status: 'working' } as const;
@@ -111,7 +111,7 @@ test('an answer takes the place of the word that its turn was interrupted, also 
 test('no window saves away what others have asked, also when it never hears of them', async () => {
   interface Window {
     revision: number;
-    messages: ConversationMessage[];
+    messages: SavedMessage[];
   }
   const askIn = async (window: Window, question: string) => {
     const lastTurnId = `turn-${question}`;
@@ -318,7 +318,7 @@ test('a no takes back nothing that was approved before it', async () => {
     ...answered('May I?'),
     decision: { text: 'x', what: 'Send it', isApproved, at: '' },
   });
-  const list = async (...messages: ConversationMessage[]) => {
+  const list = async (...messages: SavedMessage[]) => {
     await history.saveTaskHistory(entry({ result, messages }));
     return history.listTaskHistory();
   };

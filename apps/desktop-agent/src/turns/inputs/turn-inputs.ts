@@ -3,7 +3,7 @@ import { errorCode, errorMessage } from '#shared/coded-error.ts';
 import { secretsInMessage } from '#shared/secrets/typed-secrets.ts';
 import type { PreparedChatAttachment } from '#shared/turns/attachments.ts';
 import type { PendingTask } from '#shared/turns/execution.ts';
-import type { ConversationMessage, Deed, SaidMessage } from '#shared/turns/history.ts';
+import type { Deed, SaidMessage, SavedMessage } from '#shared/turns/history.ts';
 import type { ProposalStanding } from '#shared/turns/proposal.ts';
 import type { Reason } from '#shared/turns/reasons.ts';
 import type { MusicService, ScreenContext, TurnContinuation } from '#shared/turns/request.ts';
@@ -44,7 +44,7 @@ import { normalizedScreenContext } from './screen-context.ts';
 import { type TaskIdentity, taskIdentity } from './task-identity.ts';
 import type { TurnRequest } from './turn-request.ts';
 
-type Saved = Unread<readonly ConversationMessage[]> | null;
+type Saved = Unread<readonly SavedMessage[]> | null;
 
 /** The request as the executors work with it: checked, and with what the thread knows. */
 export interface TurnInputs extends ActivePage, TaskIdentity {
@@ -294,7 +294,7 @@ async function saidBefore(
   // The question of this turn may be there already.
   const isAsked = stored.messages.at(-1)?.role === 'user';
   const answered = isAsked ? stored.messages.slice(0, -1) : stored.messages;
-  return joinConversations(answered, messages as ConversationMessage[]);
+  return joinConversations(answered, messages as SavedMessage[]);
 }
 
 /** The automations that wait for the person in the conversation. */

@@ -1,6 +1,6 @@
 import { isRecord, membersOf, textOf } from '#shared/checks.ts';
 import type {
-  ConversationMessage,
+  SavedMessage,
   TaskBrowserContext,
   TaskHistoryEntry,
   TaskHistoryResult,
@@ -27,8 +27,8 @@ export function turnHistoryEntry(turn: Turn, result: TaskHistoryResult): TaskHis
   };
 }
 
-function withMessage(messages: unknown[], text: string): ConversationMessage[] {
-  const conversation = messages as ConversationMessage[];
+function withMessage(messages: unknown[], text: string): SavedMessage[] {
+  const conversation = messages as SavedMessage[];
   const last = membersOf(messages.at(-1));
   // A page adds the names of the files that came along.
   if (!text || (last.role === 'user' && textOf(last.text).startsWith(text))) return conversation;

@@ -4,7 +4,7 @@ import { hasRepeats, isFilledText, isOneOf, isRecord, listOf, membersOf, textOf 
 import { taskRecoveryForExecution } from '#shared/tasks/task-recovery.ts';
 import type { ActionName } from '#shared/turns/action-names.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
-import type { ConversationMessage as SavedMessage } from '#shared/turns/history.ts';
+import type { SavedMessage } from '#shared/turns/history.ts';
 import type { AskPanelView, InputChoices } from '../../../contracts/ask/panel.ts';
 import type { AskTask } from '../../../contracts/ask/session.ts';
 import type { ApprovalEntry } from '../../../contracts/tasks/answers/chat-action-approval.ts';

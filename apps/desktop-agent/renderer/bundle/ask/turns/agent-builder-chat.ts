@@ -2,7 +2,7 @@ import { textOf } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import { createStoppedTaskResult, stoppedAnswer } from '#shared/tasks/stopped-result.ts';
 import { withTakenBack } from '#shared/tasks/unsent-text.ts';
-import type { ConversationMessage as SavedMessage } from '#shared/turns/history.ts';
+import type { SavedMessage } from '#shared/turns/history.ts';
 import type { AgentBuilderChat, AskTask } from '../../../contracts/ask/session.ts';
 import { feature } from '../../core/registry.ts';
 import { filledFields, unsentForms } from '../../core/unsent-fields.ts';

@@ -2,7 +2,7 @@
 import { membersOf, textOf } from '#shared/checks.ts';
 import { jsonText } from '#shared/contracts/routes.ts';
 import { typedText } from '#shared/tasks/asked-text.ts';
-import type { ConversationMessage as SavedMessage } from '#shared/turns/history.ts';
+import type { SavedMessage } from '#shared/turns/history.ts';
 import type { AgentTurnRequest } from '#shared/turns/request.ts';
 import type { AskSessionPage, AskTask, AskTurnOptions } from '../../../contracts/ask/session.ts';
 import type { TaskResult } from '../../../contracts/tasks/task-turn.ts';

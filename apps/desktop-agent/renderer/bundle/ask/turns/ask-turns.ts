@@ -4,7 +4,7 @@ import { membersOf, textOf } from '#shared/checks.ts';
 import { askedText } from '#shared/tasks/asked-text.ts';
 import { createStoppedTaskResult, isStoppedElsewhere, stoppedAnswer } from '#shared/tasks/stopped-result.ts';
 import { waitingText, withTakenBack } from '#shared/tasks/unsent-text.ts';
-import type { ConversationMessage as SavedMessage } from '#shared/turns/history.ts';
+import type { SavedMessage } from '#shared/turns/history.ts';
 import { unfinishedAnswer } from '#shared/turns/interrupted.ts';
 import { callsOff } from '#shared/turns/plain-no.ts';
 import { waitsForDecision } from '#shared/turns/proposal.ts';

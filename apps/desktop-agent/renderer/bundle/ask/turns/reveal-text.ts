@@ -3,7 +3,7 @@ import { prefersReducedMotion } from '../../../page/utilities/reduced-motion.ts'
 const STEP_MS = 32;
 const DURATION_MS = { least: 300, most: 2400, perCharacter: 2 };
 
-export interface RevealOptions {
+export interface TextRevealOptions {
   readonly signal: AbortSignal;
   /** Gets the whole text so far. */
   readonly onProgress: (text: string) => void;
@@ -12,7 +12,7 @@ export interface RevealOptions {
 /** Shows a ready answer word by word, as if it were being written. Fails with the signal's reason. */
 export async function revealTextProgressively(
   text: string,
-  { signal, onProgress }: RevealOptions,
+  { signal, onProgress }: TextRevealOptions,
 ): Promise<void> {
   signal.throwIfAborted();
   const words = text.match(/\s+|\S+\s*/g) ?? [];

@@ -126,7 +126,7 @@ export function showLoading(day: Day): void {
   showCard(day, { next, agenda: { status: 'loading' } });
 }
 
-/** Nobody has asked for the day, and without the hosted AI its page could not be read. */
+/** Shows a day that wasn't loaded: nobody has asked for it, and without the hosted AI its page could not be read. */
 export function showUnread(day: Day): void {
   say('calendar-header-summary', 'Open Calendar to load meetings');
   say('sidebar-calendar-status', 'Open to load');

@@ -12,8 +12,8 @@ import { GOOGLE_DISCLOSURE } from './disclosure.ts';
 import {
   chosenPermissions,
   createGoogleWorkspaceConnection,
+  type GoogleConnectionState,
   type WorkspaceConnection,
-  type WorkspaceState,
 } from './workspace-connection.ts';
 import './google.css';
 
@@ -86,7 +86,7 @@ function WorkspaceRow({
   state,
 }: {
   readonly connection: WorkspaceConnection;
-  readonly state: WorkspaceState;
+  readonly state: GoogleConnectionState;
 }) {
   const { status, requested, checking } = state;
   const said = useRef<HTMLElement>(null);
@@ -183,7 +183,7 @@ function WorkspaceRow({
   );
 }
 
-function statusLine({ status, requested, checking }: WorkspaceState): string {
+function statusLine({ status, requested, checking }: GoogleConnectionState): string {
   if (requested) return `Finish Google sign-in in the ${BRAND_NAME} tab, then return here.`;
   if (checking || !status) return 'Checking Google access…';
   if (status.connected)

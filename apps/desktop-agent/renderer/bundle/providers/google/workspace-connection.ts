@@ -9,7 +9,7 @@ import { broadcastConnectionsChanged } from '../../integrations/contract.ts';
 import { askPerson } from '../../settings/contract.ts';
 import { answerOf, openAuthorizationTab } from './google-requests.ts';
 
-export interface WorkspaceState {
+export interface GoogleConnectionState {
   /** Null until it is loaded. */
   readonly status: GoogleStatus | null;
   readonly selected: readonly GooglePermission[];
@@ -28,7 +28,7 @@ const NOT_UPDATED = 'Google access could not be updated.';
 const NOT_CHECKED = 'Could not check Google access. Try again or cancel the connection.';
 
 export function createGoogleWorkspaceConnection(apiRequest: ApiRequest) {
-  const state = createObservableStore<WorkspaceState>({
+  const state = createObservableStore<GoogleConnectionState>({
     status: null,
     selected: [],
     requested: null,
@@ -175,7 +175,7 @@ const grantOf = (status: GoogleStatus | null) =>
   status && JSON.stringify([status.connected, status.hasGrant, status.email, status.permissions]);
 
 /** What is ticked. What was granted stays so: a new sign-in never narrows it. */
-export function chosenPermissions({ selected, status }: WorkspaceState): GooglePermission[] {
+export function chosenPermissions({ selected, status }: GoogleConnectionState): GooglePermission[] {
   return GOOGLE_PERMISSIONS.filter(
     (permission) => selected.includes(permission) || status?.permissions[permission],
   );

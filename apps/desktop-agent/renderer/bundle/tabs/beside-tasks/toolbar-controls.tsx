@@ -3,7 +3,7 @@ import { AudioLines, Pause, Play, Square } from 'lucide-preact';
 import type {
   AskControlFeature,
   AskPresentation,
-  AutoBrowseActions,
+  AutoBrowseButtons,
   AutoBrowseControlFeature,
   AutoBrowsePresentation,
   AutoBrowseState,
@@ -107,7 +107,7 @@ function askWording({ available, visible, home, settings }: Ask): string[] {
 
 interface AutoBrowse extends AutoBrowsePresentation {
   readonly toggle?: Handler;
-  readonly actions?: AutoBrowseActions | undefined;
+  readonly actions?: AutoBrowseButtons | undefined;
 }
 
 const AUTO_BROWSE_WORDING: Readonly<Record<AutoBrowseState, readonly [label: string, status?: string]>> = {

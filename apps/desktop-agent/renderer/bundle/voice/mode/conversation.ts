@@ -1,7 +1,7 @@
 // A conversation of its own: each utterance is a turn of one task, and after the answer the microphone opens again.
 import { membersOf } from '#shared/checks.ts';
 import { jsonText } from '#shared/contracts/routes.ts';
-import type { ConversationMessage } from '#shared/turns/history.ts';
+import type { SavedMessage } from '#shared/turns/history.ts';
 import type { AgentTurnRequest } from '#shared/turns/request.ts';
 import { runWaitingAfter } from '#shared/workflows/contract.ts';
 import type { TaskResult } from '../../../contracts/tasks/task-turn.ts';
@@ -51,7 +51,7 @@ export function createConversation(page: VoiceModePage, panel: VoicePanel) {
   let pendingApproval: TaskResult | undefined;
   let threadId = '';
   let startedAt = '';
-  let messages: readonly ConversationMessage[] = [];
+  let messages: readonly SavedMessage[] = [];
   let isPrivate = false;
   /** The panel was minimized, and is only open for a step that waits for a word. */
   let isOpenForStep = false;

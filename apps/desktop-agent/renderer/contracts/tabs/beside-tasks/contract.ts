@@ -40,11 +40,11 @@ export interface AutoBrowsePresentation {
   readonly hidden?: boolean;
 }
 
-export type AutoBrowseActions = Readonly<Partial<Record<'pause' | 'resume' | 'stop', () => unknown>>>;
+export type AutoBrowseButtons = Readonly<Partial<Record<'pause' | 'resume' | 'stop', () => unknown>>>;
 
 /** The toolbar's control for browsing by voice. */
 export interface AutoBrowseControlFeature {
   setPresentation(presentation: AutoBrowsePresentation): void;
   setHandler(toggle: () => unknown): () => void;
-  setActionHandlers(actions?: AutoBrowseActions): void;
+  setActionHandlers(actions?: AutoBrowseButtons): void;
 }

@@ -42,7 +42,10 @@ export interface NativeCommitOptions {
 /** The page that came on screen. Only its id is known when the host said nothing of it. */
 export type CommittedPage = Pick<TabState, 'id'> & Partial<TabState>;
 
-/** Agrees with the host on which document gets paint and input. What was overtaken answers null or false. */
+/**
+ * The place in the window where tabs are shown. It agrees with the host on which document gets paint and input there.
+ * What was overtaken answers null or false.
+ */
 export interface BrowserSurface {
   readonly committed: SurfacePresentation | null;
   readonly transition: SurfaceTransition | null;

@@ -1,5 +1,5 @@
 import type { TaskExecution } from '#shared/turns/execution.ts';
-import type { ConversationMessage, TaskHistoryEntry } from '#shared/turns/history.ts';
+import type { SavedMessage, TaskHistoryEntry } from '#shared/turns/history.ts';
 import type { ProposalChange } from '#shared/turns/proposal.ts';
 import type { ApiRequest } from '../../globals/api.ts';
 import type { ActionButton } from '../conversation/conversation.ts';
@@ -60,7 +60,7 @@ export interface PageChatTask
 /** What is approved: a task, with its conversation and its page. */
 export interface ApprovalEntry {
   readonly task: PageChatTask;
-  readonly messages: readonly ConversationMessage[];
+  readonly messages: readonly SavedMessage[];
   readonly viewId: string;
   readonly startedAt?: string;
 }
@@ -72,7 +72,7 @@ export interface ApprovalContext
   isCurrent(entry: ApprovalEntry): boolean;
   /** Runs the command as the task's next turn; false when the task or its page is no longer the chat's. */
   resume(entry: ApprovalEntry, command: string): boolean | Promise<boolean>;
-  publish(entry: ApprovalEntry, task: PageChatTask, messages: readonly ConversationMessage[]): void;
+  publish(entry: ApprovalEntry, task: PageChatTask, messages: readonly SavedMessage[]): void;
   /** Shows the chat at work on the approved step, and lets the user stop it, until the returned function is called. */
   beginStep(entry: ApprovalEntry): () => void;
 }

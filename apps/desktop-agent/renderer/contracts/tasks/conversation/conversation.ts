@@ -1,5 +1,5 @@
 import type { TaskExecution } from '#shared/turns/execution.ts';
-import type { AnswerSource, ConversationMessage as SavedMessage } from '#shared/turns/history.ts';
+import type { AnswerSource, SavedMessage } from '#shared/turns/history.ts';
 import type { ApprovalPreview, ProposalDecision } from '#shared/turns/proposal.ts';
 import type { PlanStep } from '#shared/turns/result.ts';
 import type { StructuredResult } from '../answers/structured-result.ts';

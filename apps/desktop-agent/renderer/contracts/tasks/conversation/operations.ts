@@ -1,4 +1,4 @@
-import type { ConversationMessage as SavedMessage, TaskHistoryEntry } from '#shared/turns/history.ts';
+import type { SavedMessage, TaskHistoryEntry } from '#shared/turns/history.ts';
 import type { ServiceRecovery } from '../../globals/service-execution-recovery.ts';
 import type { TaskTabSnapshot } from '../../globals/task-tabs.ts';
 import type { Execution } from '../operations.ts';

@@ -1,8 +1,4 @@
-import type {
-  ConversationMessage,
-  TaskHistoryEntry,
-  TaskPresentationContract,
-} from '#shared/turns/history.ts';
+import type { SavedMessage, TaskHistoryEntry, TaskPresentationContract } from '#shared/turns/history.ts';
 import type { TaskTabCollection, TaskTabSnapshot } from '../../globals/task-tabs.ts';
 import type { TaskSessionState } from '../task-session.ts';
 import type { TaskResult } from '../task-turn.ts';
@@ -18,8 +14,8 @@ export interface HistoryPresentation {
   /** What the header calls the task on screen. */
   title(): string;
   titleFromCommand(command: string): string;
-  conversationWithResult(result: TaskResult): ConversationMessage[];
-  currentConversation(): ConversationMessage[];
+  conversationWithResult(result: TaskResult): SavedMessage[];
+  currentConversation(): SavedMessage[];
   pendingInteraction(taskId: string): PendingInteraction | null;
   currentTaskPresentation(result: TaskResult): TaskPresentationContract | null;
   historySafeResult(result: TaskResult | null | undefined): TaskResult | null;

@@ -1,4 +1,4 @@
-import type { ConversationMessage as SavedMessage } from '#shared/turns/history.ts';
+import type { SavedMessage } from '#shared/turns/history.ts';
 import type { OverlayOperations } from '../../core/operations.ts';
 import type { ApiRequest } from '../../globals/api.ts';
 import type { HostBridge } from '../../globals/host.ts';

@@ -13,7 +13,7 @@ import type { ServerKey } from '../../../contracts/integrations/connecting.ts';
 import { onPageEvent } from '../../../page/utilities/page-events.ts';
 import { normalizedHttpsPageUrl } from '../../../page/utilities/url-utils.ts';
 import type { AgentConversation, AgentState, Stage } from './agent-conversation.ts';
-import { oneOf, resumeWaiting, waitForAuthorization } from './wait-for-authorization.ts';
+import { choiceQuestion, resumeWaiting, waitForAuthorization } from './wait-for-authorization.ts';
 
 /** The state to go on with. Null ends the agent where it is. */
 type Next = Promise<AgentState | null>;
@@ -107,7 +107,7 @@ export async function runConnectionAgent(
   }
 
   async function choose(question: object, choices: readonly DialogChoice[]): Promise<string | undefined> {
-    return (await ask({ ...oneOf(choices), ...question }))?.choices?.[0];
+    return (await ask({ ...choiceQuestion(choices), ...question }))?.choices?.[0];
   }
 
   async function collectApp(): Next {

@@ -20,7 +20,7 @@ const CHOICES = [
 ];
 
 /** A question that is answered by pressing one of its choices. */
-export function oneOf(choices: readonly DialogChoice[]): TaskInputOptions {
+export function choiceQuestion(choices: readonly DialogChoice[]): TaskInputOptions {
   return {
     choices,
     singleChoice: true,
@@ -119,7 +119,7 @@ async function askWhileWatching(conversation: AgentConversation, server: Server,
   const detail = known?.userCode
     ? `Enter verification code ${known.userCode} on the provider’s device authorization page in any signed-in browser. This task will update when authorization finishes.`
     : 'Authorize account access in the other tab. This task will update when authorization finishes. Website sign-in is separate.';
-  const answer = await conversation.ask({ ...oneOf(CHOICES), title: 'Finish connecting', detail });
+  const answer = await conversation.ask({ ...choiceQuestion(CHOICES), title: 'Finish connecting', detail });
   isOpen = false;
   clearTimeout(timer);
   return { choice: answer?.choices?.[0], noticed };

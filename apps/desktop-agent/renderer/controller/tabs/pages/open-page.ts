@@ -107,8 +107,8 @@ export function createPageOpening(page: PageParts): Omit<PageOpening, 'openNewBr
   }
 
   /**
-   * Opens a page in a tab that nobody looks at. Whoever comes back before it has come has found the tab
-   * empty.
+   * Opens a page in a tab that nobody looks at. Whoever has come back to the tab meanwhile found it empty, and is
+   * shown the page now.
    */
   async function openUnseen(id: string, url: string, request: OpenPageOptions): Promise<boolean> {
     await openAtHost(page, url, { ...request, id });
@@ -121,6 +121,10 @@ export function createPageOpening(page: PageParts): Omit<PageOpening, 'openNewBr
     return browser.isPageShown(id);
   }
 
+  /**
+   * Opens a page. A tab that is to take it counts as used from now on, also before the host's list tells of the page.
+   * `attachTo` is a task that gets the page, or empty.
+   */
   async function openPage(address: string, title: string, options: BrowserOpenOptions, attachTo: string) {
     const { activeBrowserViewId: id } = browser.snapshot();
     const { addressedTabIds } = browser.resources;
@@ -161,7 +165,7 @@ export function createPageOpening(page: PageParts): Omit<PageOpening, 'openNewBr
     return putOnScreen({ url, title, options, transition, ownerId, takesKeyboard }, attachTo);
   }
 
-  /** Opens a page whose turn has come, and tells the user when it fails. `attachTo` is a task that gets the page. */
+  /** Opens a page whose turn has come, and tells the user when it fails. */
   async function putOnScreen(
     { ownerId, ...asked }: Omit<Open, 'taskContext' | 'taskOwnerId'> & { readonly ownerId: string },
     attachTo: string,
@@ -313,6 +317,7 @@ export function createPageOpening(page: PageParts): Omit<PageOpening, 'openNewBr
   };
 }
 
+/** Gives what tells whether the person has begun to write in another field since. */
 function watchFields(): () => boolean {
   const field = document.activeElement;
   return () =>

@@ -3,7 +3,7 @@ import { listOf, membersOf, textOf } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import { jsonText } from '#shared/contracts/routes.ts';
 import { parseJson } from '#shared/parse-json.ts';
-import type { ConversationMessage } from '#shared/turns/history.ts';
+import type { SavedMessage } from '#shared/turns/history.ts';
 import type { ProposalChange } from '#shared/turns/proposal.ts';
 import type { AgentTurnRequest } from '#shared/turns/request.ts';
 import type { AgentTurnResult } from '#shared/turns/result.ts';
@@ -59,7 +59,7 @@ export function createConversation(request: ApiRequest, isPrivate: boolean): Con
   let threadId = '';
   let startedAt = '';
   let answeredAt = Number.POSITIVE_INFINITY;
-  let messages: readonly ConversationMessage[] = [];
+  let messages: readonly SavedMessage[] = [];
   /** Approved steps that are being carried out, by their tokens. */
   const underWay = new Map<string, ProposalChange>();
   const listeners = new Set<() => void>();

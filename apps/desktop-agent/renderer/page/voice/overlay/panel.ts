@@ -24,7 +24,7 @@ export function showPanel(view: Surfaces, isShown: boolean): void {
   view.panel.hidden = !isShown;
 }
 
-/** Nothing is heard, and nothing has come of what was. */
+/** Shows how to begin: nothing is being said, and no words are waiting. */
 export function showReady(view: Surfaces, aim: Aim): void {
   const isAsk = aim.mode === 'ask';
   view.status.title = '';

@@ -12,7 +12,7 @@ export interface CostPreview {
   readonly maxEstimatedBytesLabel: string | null;
 }
 
-/** One of the three, or none for a tool without a guard. */
+/** What the dry run led to: a sign-in that is needed first, a refusal or a preview. None for a tool without a guard. */
 export interface CostVerdict {
   readonly signIn?: ProviderToolResult;
   readonly error?: string;

@@ -1,6 +1,6 @@
 import { membersOf, textOf } from '#shared/checks.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
-import type { ConversationMessage } from '#shared/turns/history.ts';
+import type { SavedMessage } from '#shared/turns/history.ts';
 import type { Reason } from '#shared/turns/reasons.ts';
 import type {
   ApprovalContext,
@@ -143,7 +143,7 @@ function withDecision({ messages, task }: ApprovalEntry): ApprovalEntry['message
   const { permission, approvalPreview } = task.result?.execution ?? {};
   const decision = proposals.decision({ permission: permission && { ...permission }, approvalPreview });
   const token = reviewToken(task.result?.execution);
-  const isAsking = (message: ConversationMessage) => reviewToken(askedStepOf(message)?.execution) === token;
+  const isAsking = (message: SavedMessage) => reviewToken(askedStepOf(message)?.execution) === token;
   const latest = messages.findLastIndex(({ role }) => role === 'assistant');
   const asked = token && messages.some(isAsking) ? messages.findLastIndex(isAsking) : latest;
   const message = messages[asked];

@@ -1,12 +1,12 @@
 import { isFilledText, isRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import { jsonText } from '#shared/contracts/routes.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
-import type { ConversationMessage } from '#shared/turns/history.ts';
+import type { SavedMessage } from '#shared/turns/history.ts';
 import type { ProposalChange } from '#shared/turns/proposal.ts';
 import { type Reason, reasonFrom } from '#shared/turns/reasons.ts';
 import type { ApiRequest } from '../../../../contracts/globals/api.ts';
 import type { AskedStep } from '../../../../contracts/tasks/answers/chat-action-approval.ts';
-import type { ConversationMessage as ConversationMessageOnScreen } from '../../../../contracts/tasks/conversation/conversation.ts';
+import type { ConversationMessage } from '../../../../contracts/tasks/conversation/conversation.ts';
 import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
 
 const EXPIRED = 'approval_expired';
@@ -160,7 +160,7 @@ export function askedStep(command: string, result: TaskResult | null): { readonl
 }
 
 /** What an answer on screen asks leave for. Its card holds it. */
-export function askedStepOfCard(actions: ConversationMessageOnScreen['actions']): AskedStep | null {
+export function askedStepOfCard(actions: ConversationMessage['actions']): AskedStep | null {
   const { command, permission, approvalPreview } =
     actions?.find(({ permission }) => isFilledText(permission?.approvalToken)) ?? {};
   if (!permission) return null;
@@ -174,7 +174,7 @@ export function askedStepOfCard(actions: ConversationMessageOnScreen['actions'])
 }
 
 /** The step that a saved answer asked leave for. */
-export function askedStepOf({ askedStep }: ConversationMessage): AskedStep | null {
+export function askedStepOf({ askedStep }: SavedMessage): AskedStep | null {
   const { command, execution } = membersOf(askedStep);
   return reviewToken(execution)
     ? { command: textOf(command), execution: execution as AskedStep['execution'] }

@@ -1,5 +1,5 @@
 import { isRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
-import type { ConversationMessage as SavedMessage } from '#shared/turns/history.ts';
+import type { SavedMessage } from '#shared/turns/history.ts';
 import type { ApprovalPreview, ProposalDecision } from '#shared/turns/proposal.ts';
 import {
   APPROVED,

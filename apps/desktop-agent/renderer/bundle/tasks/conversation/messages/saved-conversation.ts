@@ -1,7 +1,7 @@
 import { isRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import { mapTexts } from '#shared/secrets/hide-secrets.ts';
 import { browserActionTrace } from '#shared/tasks/browser-action-trace.ts';
-import type { ConversationMessage as SavedMessage } from '#shared/turns/history.ts';
+import type { SavedMessage } from '#shared/turns/history.ts';
 import type { ConversationMessage } from '../../../../contracts/tasks/conversation/conversation.ts';
 import { generatedImageReference } from '../../../../page/results/generated-image-reference.ts';
 import { connectionCardOf, opensAutomations, retriedBy } from '../../../../page/results/recovery-actions.ts';

@@ -1,5 +1,5 @@
 import { errorCode, errorMessage } from '#shared/coded-error.ts';
-import type { ConversationMessage } from '#shared/turns/history.ts';
+import type { SavedMessage } from '#shared/turns/history.ts';
 import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
 import { brandText } from '../../../core/brand-text.ts';
 import { PAGE_CHANGED } from '../agent-turn-request.ts';
@@ -35,7 +35,7 @@ export function unpresentedResult(failure: unknown, presentation: unknown): Task
 }
 
 /** The result, or a failure for an export without an answer to export. */
-export function checkedExport(result: TaskResult, messages: readonly ConversationMessage[]): TaskResult {
+export function checkedExport(result: TaskResult, messages: readonly SavedMessage[]): TaskResult {
   const isExport = result.execution?.action === 'export_conversation_pdf';
   const hasAnswer = messages.some(({ role, pdfExportable }) => role === 'assistant' && pdfExportable);
   if (!isExport || hasAnswer) return result;

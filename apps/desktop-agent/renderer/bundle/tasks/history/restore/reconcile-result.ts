@@ -1,5 +1,5 @@
 import { textOf } from '#shared/checks.ts';
-import type { ConversationMessage } from '#shared/turns/history.ts';
+import type { SavedMessage } from '#shared/turns/history.ts';
 import type { TaskRestorePage } from '../../../../contracts/tasks/conversation/task-history-restore.ts';
 import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
 import { interruptedResult } from '../../../../page/turns/interrupted-result.ts';
@@ -61,7 +61,7 @@ function settledEntry(
 }
 
 /** The conversation with this as its answer, unless it has one. */
-function answered(messages: readonly ConversationMessage[], text: string): readonly ConversationMessage[] {
+function answered(messages: readonly SavedMessage[], text: string): readonly SavedMessage[] {
   const last = messages.at(-1);
   const isAnswered = last?.role === 'assistant' && last.text !== PLACEHOLDER;
   return isAnswered || !text ? messages : [...messages, { role: 'assistant', text }];

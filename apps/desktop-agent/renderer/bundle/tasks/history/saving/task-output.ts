@@ -1,4 +1,4 @@
-import type { ConversationMessage } from '#shared/turns/history.ts';
+import type { SavedMessage } from '#shared/turns/history.ts';
 import { withEarlierAgent } from '#shared/turns/turn-agent.ts';
 import type { TaskTabSnapshot } from '../../../../contracts/globals/task-tabs.ts';
 import type {
@@ -149,7 +149,7 @@ function savedMessage(
   text: unknown,
   actions: readonly MessageAction[],
   { sources = [], pdfExportable, decision }: MessageOptions,
-): ConversationMessage {
+): SavedMessage {
   const asked = askedStepOfCard(actions);
   return {
     role,
