@@ -1,6 +1,8 @@
 // The addresses of a Google Doc. The host knows them too, without loading the reader.
+
 import { textOf } from '../checks.ts';
 import { SITE_URL_HOSTS } from '../policy/site-url-contract.ts';
+import { oneLine } from '../text/one-line.ts';
 import { parseSecureUrl } from '../web/web-url.ts';
 
 const DOCUMENT_PATH = /^\/document\/(?:u\/\d+\/)?d\/([\w-]+)/i;
@@ -32,5 +34,5 @@ export function googleDocsExportUrl(value: unknown, format: 'txt' | 'html' = 'tx
 
 /** The form in which two texts of a document are compared. */
 export function collapseGoogleDocWhitespace(value: unknown): string {
-  return textOf(value).replace(/\s+/g, ' ').trim();
+  return oneLine(value);
 }

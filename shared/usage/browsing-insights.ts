@@ -9,9 +9,6 @@ export const BROWSING_INSIGHT_RANGES = [
 ] as const;
 export type BrowsingInsightRange = (typeof BROWSING_INSIGHT_RANGES)[number];
 
-/** Stands for the Space of tabs that are in none. */
-export const GENERAL_SPACE_KEY = '__general__';
-
 /** Milliseconds by Space. */
 export type SpaceTotals = Record<string, number>;
 

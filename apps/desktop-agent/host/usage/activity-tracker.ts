@@ -1,6 +1,6 @@
 // Tells active time from time in which a page merely stood there.
 
-import { GENERAL_SPACE_KEY } from '#shared/usage/browsing-insights.ts';
+import { GENERAL_SPACE_KEY } from '#shared/home/contract.ts';
 import { webHost } from '#shared/web/web-url.ts';
 import type { ActiveTime } from './activity-store.ts';
 

@@ -1,5 +1,4 @@
 import { randomUUID } from 'node:crypto';
-
 import type { Found } from '#common/storage/versioned-store.ts';
 import {
   type EveryMember,
@@ -12,9 +11,10 @@ import {
   textOf,
 } from '#shared/checks.ts';
 import type { AppFolder, AppFolderListing, SidebarRowRef } from '#shared/home/contract.ts';
+import { oneLine } from '#shared/text/one-line.ts';
 import type { BodyOf } from '../runtime/body-readers.ts';
 import { readId } from './spaces.ts';
-import { type Draft, firstOfEach, now, oneLine, openStore, refuse, storedTime, takeOut } from './store.ts';
+import { type Draft, firstOfEach, now, openStore, refuse, storedTime, takeOut } from './store.ts';
 
 /** What is to become of the folders of a Space that is being deleted. */
 export interface Departure {

@@ -1,6 +1,6 @@
 // From an address, or from what a file holds, to the records of a saved app.
-import { isIP } from 'node:net';
 
+import { isIP } from 'node:net';
 import { withoutMarks } from '#common/storage/told-secrets.ts';
 import {
   type EveryMember,
@@ -20,9 +20,10 @@ import {
   savedAppServiceKeyForUrl,
   serviceKeyForDomain,
 } from '#shared/home/contract.ts';
+import { oneLine } from '#shared/text/one-line.ts';
 import { registrableSite } from '#shared/web/registrable-site.ts';
 import { LONGEST_ADDRESS, parseWebUrlWithoutLogin } from '#shared/web/web-url.ts';
-import { type Draft, derivedId, firstOfEach, now, oneLine, refuse, storedTime, trimmed } from './store.ts';
+import { type Draft, derivedId, firstOfEach, now, refuse, storedTime, trimmed } from './store.ts';
 
 /** What an app takes from its address. */
 export type Site = Omit<

@@ -2,7 +2,6 @@ import { randomUUID } from 'node:crypto';
 import { readdir } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import type { Found } from '#common/storage/versioned-store.ts';
-
 import {
   type EveryMember,
   isOneOf,
@@ -20,6 +19,7 @@ import {
   type SpaceResource,
   type UserSpace,
 } from '#shared/home/contract.ts';
+import { oneLine } from '#shared/text/one-line.ts';
 import { LONGEST_ADDRESS } from '#shared/web/web-url.ts';
 import type { BodyOf } from '../runtime/body-readers.ts';
 import {
@@ -27,7 +27,6 @@ import {
   derivedId,
   firstOfEach,
   now,
-  oneLine,
   openStore,
   refuse,
   storedTime,

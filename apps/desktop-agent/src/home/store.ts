@@ -46,10 +46,6 @@ export const now = () => new Date().toISOString();
 
 export const trimmed = (value: unknown, longest?: number) => textOf(value).trim().slice(0, longest);
 
-/** A name on one line, with single blanks. */
-export const oneLine = (value: unknown, longest?: number) =>
-  trimmed(textOf(value).replace(/\s+/g, ' '), longest);
-
 export const storedTime = (value: unknown) => (typeof value === 'string' && value ? value : undefined);
 
 /** The prefix, the time and some random characters. */

@@ -8,9 +8,10 @@ import type {
   TodoRecord,
   TodoStatus,
 } from '#shared/home/contract.ts';
+import { oneLine } from '#shared/text/one-line.ts';
 import type { ProposalStanding } from '#shared/turns/proposal.ts';
 import type { PrepareTodoGroundwork } from '../hosted/ai/operations/groundwork.ts';
-import { type Draft, now, oneLine, openStore, refuse, takeOut, timedId, trimmed } from './store.ts';
+import { type Draft, now, openStore, refuse, takeOut, timedId, trimmed } from './store.ts';
 
 interface Queue {
   todos: Draft<TodoRecord>[];

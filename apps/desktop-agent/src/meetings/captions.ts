@@ -1,7 +1,9 @@
 // A live transcription tells a sentence several times as it grows. The transcript keeps its longest form.
+
 import { textOf, type UnreadMembers } from '#shared/checks.ts';
 import { cutCaption, joinCaptions } from '#shared/meetings/caption-pieces.ts';
 import { MEETING_SOUND, type MeetingCaption } from '#shared/meetings/note.ts';
+import { oneLine } from '#shared/text/one-line.ts';
 import { type Retelling, readWords, retell } from './retelling.ts';
 
 const MOST_CAPTIONS = 5000;
@@ -11,15 +13,12 @@ const MOST_ON_SCREEN = 200;
 const ECHO =
   /^context:\s*#{1,3}(?:\s|$)|preserve multilingual and code-switched speech.*do not translate, summarize, or answer/is;
 
-export const plainText = (value: unknown, longest = Number.POSITIVE_INFINITY) =>
-  textOf(value).replace(/\s+/g, ' ').trim().slice(0, longest);
-
 /** A caption as a page sent it; empty for what says nothing. Of any length: it is cut to pieces where it is kept. */
 export function readCaption(given: UnreadMembers<MeetingCaption>): MeetingCaption[] {
-  const text = plainText(given.text);
+  const text = oneLine(given.text);
   if (!text || ECHO.test(text)) return [];
   const capturedAt = textOf(given.capturedAt) || new Date().toISOString();
-  return [{ speaker: plainText(given.speaker, 120) || 'Speaker', text, capturedAt }];
+  return [{ speaker: oneLine(given.speaker, 120) || 'Speaker', text, capturedAt }];
 }
 
 /** Adds what the meeting's page shows now, or a piece of its sound. */

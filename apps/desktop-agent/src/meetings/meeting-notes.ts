@@ -1,7 +1,7 @@
 // The notes of the profile's meetings, and the summary that each gets once it is over.
+
 import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
-
 import {
   readVersionedStore,
   updateVersionedStore,
@@ -21,8 +21,9 @@ import {
 import { cutCaption } from '#shared/meetings/caption-pieces.ts';
 import { supportedMeetingPageUrl } from '#shared/meetings/meeting-page.ts';
 import type { MeetingCaption, MeetingNote, MeetingSection } from '#shared/meetings/note.ts';
+import { oneLine } from '#shared/text/one-line.ts';
 import type { BodyOf } from '../runtime/body-readers.ts';
-import { addCaptions, plainText, readCaption } from './captions.ts';
+import { addCaptions, readCaption } from './captions.ts';
 
 export type SummarizeMeeting = (meeting: Pick<MeetingNote, 'role' | 'transcript'>) => Promise<unknown>;
 
@@ -146,7 +147,7 @@ function find(notes: readonly MeetingNote[], id: string): MeetingNote {
 function titleAndRole({ title, role }: UnreadMembers<Pick<MeetingNote, 'title' | 'role'>>) {
   const name = textOf(role).trim().toLowerCase();
   return {
-    title: plainText(title, 160) || 'Meeting notes',
+    title: oneLine(title, 160) || 'Meeting notes',
     role: matches(name, /^[a-z][a-z\d_-]{0,39}$/) ? name : 'general',
   };
 }

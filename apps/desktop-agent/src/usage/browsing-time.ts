@@ -1,13 +1,11 @@
 // The action `get_browsing_time`: what the agent may know of how long the person used which site.
+
 import type { AIOperationFacts } from '#shared/ai/operations.ts';
 import { isOneOf, listOf } from '#shared/checks.ts';
+import { GENERAL_SPACE_KEY } from '#shared/home/contract.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { Reason } from '#shared/turns/reasons.ts';
-import {
-  BROWSING_INSIGHT_RANGES,
-  type BrowsingInsightSummary,
-  GENERAL_SPACE_KEY,
-} from '#shared/usage/browsing-insights.ts';
+import { BROWSING_INSIGHT_RANGES, type BrowsingInsightSummary } from '#shared/usage/browsing-insights.ts';
 import type { Home } from '../home/contract.ts';
 import type { HostLink } from '../runtime/host-link.ts';
 import type { ActionRequest } from '../turns/executors/action-executor.ts';

@@ -1,5 +1,6 @@
 import type { OfferedTool } from '#shared/ai/facts/browser-decision.ts';
 import { isRecord, type JsonRecord, listOf, membersOf, textOf, type Unread } from '#shared/checks.ts';
+import { oneLine } from '#shared/text/one-line.ts';
 
 /**
  * Tools as a model reads them best and shortest: a line each, with "?" behind the arguments that may be missing. Words
@@ -8,7 +9,7 @@ import { isRecord, type JsonRecord, listOf, membersOf, textOf, type Unread } fro
 export function toolLines(tools: unknown, words?: Readonly<Record<string, string>>): string {
   const lines = listOf(tools).map((tool) => {
     const { name, description, inputSchema } = membersOf(tool as Unread<OfferedTool>);
-    const told = inOneLine(words?.[textOf(name)] ?? description);
+    const told = oneLine(words?.[textOf(name)] ?? description);
     return `- ${textOf(name)} ${argumentsIn(inputSchema)}${told && `: ${told}`}`;
   });
   return lines.join('\n');
@@ -17,7 +18,7 @@ export function toolLines(tools: unknown, words?: Readonly<Record<string, string
     const { properties, required } = membersOf(schema);
     if (isComplex(membersOf(schema))) return JSON.stringify(schema);
     const members = Object.entries(membersOf(properties)).map(([name, member]) => {
-      const told = words ? '' : inOneLine(membersOf(member).description);
+      const told = words ? '' : oneLine(membersOf(member).description);
       const about = [kindOf(member), defaultOf(member), told && `(${told})`].filter(Boolean).join(' ');
       return `${name}${listOf(required).includes(name) ? '' : '?'}${about && `: ${about}`}`;
     });
@@ -71,5 +72,3 @@ function choicesIn(choices: readonly unknown[]): string {
   const names = named.map((choice) => JSON.stringify(choice));
   return [...names, ...(named.length < choices.length ? ['a letter or digit'] : [])].join(' | ');
 }
-
-const inOneLine = (text: unknown) => textOf(text).replace(/\s+/g, ' ').trim();

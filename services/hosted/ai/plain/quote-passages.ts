@@ -1,4 +1,5 @@
 import { labelledPdfPages, namedPdfPage } from '#shared/browser/pdf-excerpt.ts';
+import { oneLine } from '#shared/text/one-line.ts';
 
 const MOST_PASSAGES = 3;
 const LONGEST_PASSAGE = 600;
@@ -68,9 +69,7 @@ function withTextBelow(passage: string, all: readonly string[]): string {
 }
 
 function splitPassages(text: string): string[] {
-  return text
-    .split(/\n+|(?<=[.!?])\s+(?=\p{Lu})/u)
-    .map((passage) => passage.replace(/\s+/g, ' ').trim().slice(0, LONGEST_PASSAGE));
+  return text.split(/\n+|(?<=[.!?])\s+(?=\p{Lu})/u).map((passage) => oneLine(passage, LONGEST_PASSAGE));
 }
 
 function wordsOf(text: string): string[] {

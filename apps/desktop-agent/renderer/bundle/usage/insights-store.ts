@@ -1,6 +1,7 @@
 import { isOneOf } from '#shared/checks.ts';
 import { createEpoch } from '#shared/epoch.ts';
-import { type BrowsingInsightSummary, GENERAL_SPACE_KEY } from '#shared/usage/browsing-insights.ts';
+import { GENERAL_SPACE_KEY } from '#shared/home/contract.ts';
+import type { BrowsingInsightSummary } from '#shared/usage/browsing-insights.ts';
 import { createObservableStore } from '../core/observable-store.ts';
 
 export const SHOWN_RANGES = ['today', 'week', 'month'] as const;

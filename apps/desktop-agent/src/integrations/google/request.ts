@@ -1,4 +1,5 @@
-import { type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
+import { type JsonRecord, membersOf } from '#shared/checks.ts';
+import { oneLine } from '#shared/text/one-line.ts';
 import { type ExecutionFetchOptions, fetchExecutionResponse } from '../../execution/execution-fetch.ts';
 
 export interface GoogleReply {
@@ -52,6 +53,5 @@ export function withGoogleWords(text: string, reply: Pick<GoogleReply, 'data'>):
 
 /** What Google says of a failure, in one line. */
 export function googleFailureText({ data }: Pick<GoogleReply, 'data'>, longest = 240): string {
-  const text = textOf(membersOf(data.error).message || data.error_description);
-  return text.replace(/\s+/g, ' ').trim().slice(0, longest);
+  return oneLine(membersOf(data.error).message || data.error_description, longest);
 }

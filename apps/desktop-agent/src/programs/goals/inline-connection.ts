@@ -1,6 +1,8 @@
 // An API that the user named in a message, with its secret. The AI proposes how to reach it, but can add nothing.
+
 import type { AIReply } from '#shared/ai/replies/replies.ts';
 import { textOf } from '#shared/checks.ts';
+import { oneLine } from '#shared/text/one-line.ts';
 import type { Reason } from '#shared/turns/reasons.ts';
 import { policyUnavailable } from '../../hosted/policy/product-policy.ts';
 import type { InlineExecutionContext } from '../../turns/redaction/inline-secrets.ts';
@@ -69,7 +71,7 @@ function providerId(name: unknown): string {
 }
 
 function safeInlineApiSetupQuestion(text: unknown): string {
-  const question = textOf(text).replace(/\s+/g, ' ').trim();
+  const question = oneLine(text);
   if (question.length >= 8 && question.length <= 280 && !/[\p{Cc}\u202a-\u202e\u2066-\u2069]/u.test(question))
     return question;
   throw policyUnavailable('Refresh API setup guidance and try again.');

@@ -1,6 +1,7 @@
 import { logFailure } from '#common/storage/storage-trouble.ts';
 import { isOneOf } from '#shared/checks.ts';
 import { maskMessage } from '#shared/secrets/typed-secrets.ts';
+import { oneLine } from '#shared/text/one-line.ts';
 import { type ActionName, actionFrom } from '#shared/turns/action-names.ts';
 import type { ApprovalDecision, GrantedApproval } from '#shared/turns/contract.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
@@ -192,7 +193,7 @@ async function withQuestion(
   { taskHistory }: Pick<RuntimeServices, 'taskHistory'>,
 ): Promise<TaskExecution> {
   const { lastTurnId } = (await taskHistory.getTaskHistory(threadId).catch(() => null)) ?? {};
-  const question = maskMessage(command).replace(/\s+/g, ' ').trim();
+  const question = oneLine(maskMessage(command));
   if (!turnId || !lastTurnId || lastTurnId === turnId || !question || !execution.message) return execution;
   const shown = question.length > LONGEST_QUESTION ? `${question.slice(0, LONGEST_QUESTION)}…` : question;
   return { ...execution, message: `> ${shown}\n\n${execution.message}` };

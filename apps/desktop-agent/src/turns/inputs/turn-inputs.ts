@@ -1,6 +1,7 @@
 import { listOf, membersOf, textOf, type Unread } from '#shared/checks.ts';
 import { errorCode, errorMessage } from '#shared/coded-error.ts';
 import { secretsInMessage } from '#shared/secrets/typed-secrets.ts';
+import { oneLine } from '#shared/text/one-line.ts';
 import type { PreparedChatAttachment } from '#shared/turns/attachments.ts';
 import type { PendingTask } from '#shared/turns/execution.ts';
 import type { Deed, SaidMessage, SavedMessage } from '#shared/turns/history.ts';
@@ -120,7 +121,7 @@ export async function readTurnInputs(
       ...page,
       ...task,
       ...taskIdentity(turn, conversationMessages),
-      displayMessage: request.displayMessage.replace(/\s+/g, ' ').trim().slice(0, 2000),
+      displayMessage: oneLine(request.displayMessage, 2000),
       question: questionNumber(said, !request.withoutQuestion),
       personalAgent,
       conversationMessages,

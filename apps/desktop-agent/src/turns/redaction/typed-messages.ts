@@ -1,12 +1,13 @@
 // A conversation shows and keeps its messages without their secrets. While the application runs, a message that comes
 // back like that, to be tried again or as what was said before, is still known as it was typed.
+
 import { textOf } from '#shared/checks.ts';
+import { oneLine } from '#shared/text/one-line.ts';
 import { redactMessage } from './message.ts';
 
 const MOST = 20;
 
-const keptForm = (text: string, threadId: string) =>
-  redactMessage(text, threadId).replace(/\s+/g, ' ').trim();
+const keptForm = (text: string, threadId: string) => oneLine(redactMessage(text, threadId));
 
 export function asTyped(text: unknown, typed: readonly string[], threadId: string): string {
   const said = textOf(text);

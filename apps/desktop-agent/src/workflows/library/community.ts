@@ -10,12 +10,12 @@ import { isRecord, listOf, membersOf, textOf, type Unread } from '#shared/checks
 import { withoutSecrets } from '#shared/secrets/secret-members.ts';
 import { withoutAddressSecrets } from '#shared/secrets/secret-parameters.ts';
 import { createSingleFlight } from '#shared/single-flight.ts';
+import { oneLine } from '#shared/text/one-line.ts';
 import { isUtcTimestamp, normalizeUtcTimestamp } from '#shared/text/utc-timestamp.ts';
 import { type ActionName, actionFrom } from '#shared/turns/action-names.ts';
 import type { WorkflowDefinition, WorkflowRecording } from '#shared/workflows/contract.ts';
 import type { CommunityAutomation, ToldSubmission } from '#shared/workflows/definition.ts';
 import type { SkillsForWorkflows } from '../../skills/contract.ts';
-import { oneLine } from '../one-line.ts';
 import { sanitizeRecording } from '../recording/recording-format.ts';
 import {
   normalizeDomain,

@@ -11,6 +11,7 @@ import {
   withoutAbsent,
 } from '#shared/checks.ts';
 import { RISK_LEVELS, type RiskLevel } from '#shared/risk-levels.ts';
+import { oneLine } from '#shared/text/one-line.ts';
 import { normalizeUtcTimestamp } from '#shared/text/utc-timestamp.ts';
 import { isWithinDomain, parseWebUrl } from '#shared/web/web-url.ts';
 import {
@@ -23,7 +24,6 @@ import {
 import type { ProductPolicy } from '../../hosted/policy/product-policy.ts';
 import { commandForAction } from '../../hosted/policy/provider-config.ts';
 import { canonicalActionId } from '../../planner/action-catalog.ts';
-import { oneLine } from '../one-line.ts';
 
 export function normalizeWorkflowSteps(steps: unknown): WorkflowStep[] {
   return listOf(steps).map((value, index) => {

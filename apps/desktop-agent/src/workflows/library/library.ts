@@ -3,6 +3,7 @@ import {
   publicWorkflowPresentation,
   publicWorkflowSlug,
 } from '#shared/catalog/public-workflow-presentation.ts';
+import { oneLine } from '#shared/text/one-line.ts';
 import type {
   LibraryWorkflow,
   PromotedWorkflow,
@@ -11,7 +12,6 @@ import type {
   WorkflowGroup,
 } from '#shared/workflows/contract.ts';
 import { connectedDomainRequirementSatisfied } from '../../planner/connection-domains.ts';
-import { oneLine } from '../one-line.ts';
 import { hasRecordedSteps, sanitizeRecording } from '../recording/recording-format.ts';
 import { type CatalogTools, loadSiteWorkflows } from './catalog.ts';
 import { type CommunityTools, createCommunity } from './community.ts';

@@ -19,6 +19,7 @@ import type { RiskLevel } from '#shared/risk-levels.ts';
 import { removeSecretParameters } from '#shared/secrets/secret-parameters.ts';
 import { maskMessage } from '#shared/secrets/typed-secrets.ts';
 import type { RecordedWorkflowFacts } from '#shared/skills/browser-skill-facts.ts';
+import { oneLine } from '#shared/text/one-line.ts';
 import { parseWebUrl } from '#shared/web/web-url.ts';
 import type { WorkflowDefinition } from '#shared/workflows/definition.ts';
 import {
@@ -32,7 +33,6 @@ import {
 } from '#shared/workflows/recording.ts';
 import type { TextChange } from '#shared/workflows/text-change.ts';
 import type { TextFormat } from '#shared/workflows/text-formats.in-page.ts';
-import { oneLine } from '../one-line.ts';
 
 const MOST_STEPS = 200;
 /** The longest phrase of a step, in the facts for the AI. */

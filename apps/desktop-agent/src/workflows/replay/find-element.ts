@@ -2,11 +2,11 @@
 import type { Frame, Locator, Page } from 'playwright-core';
 
 import { isOneOf } from '#shared/checks.ts';
+import { oneLine } from '#shared/text/one-line.ts';
 import { parseWebUrl } from '#shared/web/web-url.ts';
 import { elementLabel } from '#shared/workflows/element-label.in-page.ts';
 import type { RecordedStep, RecordedTarget } from '#shared/workflows/recording.ts';
 import { tellApart } from '#shared/workflows/tell-apart.in-page.ts';
-import { oneLine } from '../one-line.ts';
 import { firstLabels, kindOf, linksTo } from './elements.in-page.ts';
 
 const ROLES = [

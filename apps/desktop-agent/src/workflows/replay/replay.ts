@@ -6,6 +6,7 @@ import type { ReplyData } from '#shared/ai/replies/replies.ts';
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { textOf } from '#shared/checks.ts';
 import { codedError, errorMessage } from '#shared/coded-error.ts';
+import { oneLine } from '#shared/text/one-line.ts';
 import { parseWebUrl, plainHostname } from '#shared/web/web-url.ts';
 import type {
   RecordedLoginHandoff,
@@ -36,7 +37,6 @@ import type { BrowserRuntime, BrowserRuntimes } from '../../runtime/browser-runt
 import { runtimeLog } from '../../runtime/runtime-log.ts';
 import { normalizeDomain, riskLevelOf } from '../library/definitions.ts';
 import type { WorkflowLibrary } from '../library/library.ts';
-import { oneLine } from '../one-line.ts';
 import {
   deedName,
   REUSED_RESULT,

@@ -1,10 +1,10 @@
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { listOf, membersOf } from '#shared/checks.ts';
 import { codedError } from '#shared/coded-error.ts';
+import { oneLine } from '#shared/text/one-line.ts';
 import { runtimeLog } from '../../runtime/runtime-log.ts';
 import { riskLevelOf } from '../library/definitions.ts';
 import type { SaveInput } from '../library/saved-record.ts';
-import { oneLine } from '../one-line.ts';
 import {
   assertRecordingCanBeSaved,
   recordedWorkflowFacts,

@@ -16,6 +16,7 @@ import {
   type ConsentQuestion,
   type PromptVerdict,
 } from '#shared/privacy/consent.ts';
+import { oneLine } from '#shared/text/one-line.ts';
 
 const MAX_ENTRIES = 500;
 const MAX_EFFECTS = 12;
@@ -143,9 +144,13 @@ const hash = (value: unknown) => sha256(JSON.stringify(value));
 
 /** What tells one prompt from another. The same banner on another site is another question. */
 function fingerprintOf(host: string, { dialogText, controls }: ConsentQuestion): string {
-  const clean = (text = '') => text.replace(/\s+/g, ' ').trim();
-  const looks = controls.map(({ role, text, hint, state = '' }) => [role, clean(text), clean(hint), state]);
-  return hash([host, clean(dialogText), looks]);
+  const looks = controls.map(({ role, text, hint, state = '' }) => [
+    role,
+    oneLine(text),
+    oneLine(hint),
+    state,
+  ]);
+  return hash([host, oneLine(dialogText), looks]);
 }
 
 /**

@@ -1,4 +1,4 @@
-import { textOf } from '#shared/checks.ts';
+import { textOf } from '../checks.ts';
 
 /** The text with each run of white space as one blank, trimmed, and cut to a length. */
 export function oneLine(value: unknown, longest?: number): string {
