@@ -142,3 +142,29 @@ test.for([
     expect(runAgentTurn).toHaveBeenCalledTimes(turns);
   },
 );
+
+test.each([
+  ['a step on that page', { url: 'https://shop.test/cart' }, 1],
+  ['a file', {}, 0],
+])('a page that turns into a sign-in takes back the approval of %s: %#', (_, step, answers) => {
+  const currentExecution = { reason: 'permission_required', permission: { approvalToken: 't' }, ...step };
+  const features = { taskPhaseSnapshot: () => ({ phase: 'idle' }), decision: () => undefined };
+  const surfaceState = () => ({ patch: () => {} });
+  vi.stubGlobal('OrvanRenderer', { getFeature: () => features, surfaceState });
+  const renderResult = vi.fn();
+  const page = {
+    stores: {
+      browser: { snapshot: () => ({}), resources: { browserPreparedExecutions: new WeakSet() } },
+      task: { resources: {}, snapshot: () => ({ currentTaskId: 'task', currentExecution }) },
+      tabs: { session: () => undefined },
+      workspace: {},
+      view: {},
+    },
+    browser: { selectedTaskOwnsSurface: () => true },
+    turns: { renderResult },
+    history: { saveCurrentTaskHistory: async () => {} },
+  } as unknown as PageParts;
+  const seen = { loading: false, url: 'https://shop.test/login', title: 'Sign in' };
+  createSignIn(page).reconcileApprovalWithAuthenticationPage(seen);
+  expect(renderResult).toHaveBeenCalledTimes(answers);
+});

@@ -137,7 +137,8 @@ export function createSignIn(page: PageParts): SignIn {
   /** Takes the approval back when its page has turned into a sign-in meanwhile. */
   function reconcileApprovalWithAuthenticationPage(seen: SeenPage): void {
     const { currentExecution: waiting, currentTaskCommand } = task.snapshot();
-    if (seen.loading || waiting?.reason !== 'permission_required') return;
+    // Only a step on a page names one. A file or a connected app waits for no sign-in beside it.
+    if (seen.loading || waiting?.reason !== 'permission_required' || !waiting.url) return;
     if (!page.browser.selectedTaskOwnsSurface() || isWorking()) return;
     // What was approved has led there, and the agent itself asks for the sign-in.
     if (feature('proposals').decision({ permission: membersOf<unknown>(waiting.permission) })) return;
