@@ -234,7 +234,8 @@ export function untitledPageName(address: string): string {
   return (url ? pdfName(url) || url.hostname : localFileName(address)) || 'New tab';
 }
 
-function pdfName({ pathname }: URL): string {
+/** The file name of a web document, which has no title of its own; the empty text for any other page. */
+export function pdfName({ pathname }: URL): string {
   const name = pathname.slice(pathname.lastIndexOf('/') + 1);
   if (!/.\.pdf$/i.test(name)) return '';
   try {

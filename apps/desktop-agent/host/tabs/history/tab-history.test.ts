@@ -85,6 +85,16 @@ test('an address that led elsewhere is found by the title of where it led', asyn
   expect((await history.store?.list())?.map(({ title }) => title)).toEqual(['Bread']);
 });
 
+test('a document is called by its file, as its tab is', async () => {
+  const history = createTabHistory(NO_OTHERS);
+  history.profileMember.enter?.({ data: await mkdtemp(join(tmpdir(), 'history-')) } as ProfileFolder);
+  const view = { state: { title: '', history: { entries: [] } } };
+  const tab = { view, userVisible: true } as unknown as Tab;
+  history.listener.visited?.(tab, { url: 'https://town.test/Year%202027.pdf', httpStatus: 200 });
+  await history.store?.flush();
+  expect((await history.store?.list())?.map(({ title }) => title)).toEqual(['Year 2027.pdf']);
+});
+
 test('a page that changes its own address is one visit, but what the person chose in it is kept', async () => {
   vi.useFakeTimers({ toFake: ['Date'] });
   onTestFinished(() => void vi.useRealTimers());

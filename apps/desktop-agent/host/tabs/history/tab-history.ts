@@ -6,7 +6,7 @@ import { safeHistoryUrl } from '#shared/tabs/history.ts';
 import { parseWebUrl, plainHostname } from '#shared/web/web-url.ts';
 import type { MainIpc } from '../../bridge/main-ipc.ts';
 import type { ProfileMember } from '../../profile/local-profile.ts';
-import type { Tab } from '../tab.ts';
+import { pdfName, type Tab } from '../tab.ts';
 import type { TabListener } from '../tab-listeners.ts';
 import {
   createNavigationHistoryStore,
@@ -161,7 +161,8 @@ export function createTabHistory(forgetElsewhere: (urls?: readonly unknown[]) =>
       const { title } = tab.view.state;
       const ledFrom = left && left.usedAt < deletedAt ? left.url : '';
       // A page that gives itself an address is still called as it was at the last one.
-      const visit = { url, ...(isOwn ? { firstTitle: title } : { title }), faviconUrl, instead, ledFrom };
+      const named = isOwn ? { firstTitle: title } : { title, firstTitle: page ? pdfName(page) : '' };
+      const visit = { url, ...named, faviconUrl, instead, ledFrom };
       note(tab, (history) => history.record({ ...visit, visitedAt: new Date(visitedAt).toISOString() }));
     },
     // An address that led elsewhere is found again by what was typed.
