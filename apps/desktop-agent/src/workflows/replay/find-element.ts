@@ -268,6 +268,23 @@ function saysSame(now: string, recorded: string, enters: readonly string[] = [])
   return !changed.trim();
 }
 
+/**
+ * Whether only numbers have changed in a row, such as how many are left. What stands before them has to be its name: no
+ * other row begins so. Of "Invoice 7" the number itself is the name.
+ */
+function saysSameButCounts(now: string, recorded: string, rows: readonly string[]): boolean {
+  const withoutNumbers = (text: string) => text.replace(/\d+(?:[.,]\d+)*/g, '#');
+  const [name = ''] = /^\D*/.exec(recorded) ?? [];
+  const isName = /\p{L}/u.test(name) && now.startsWith(name) && !/\d:\d/.test(recorded);
+  const others = rows.filter((row) => /\p{L}/u.test(row) && !row.startsWith(name));
+  return (
+    isName &&
+    withoutNumbers(now) === withoutNumbers(recorded) &&
+    others.length > 0 &&
+    others.length === rows.length - 1
+  );
+}
+
 const plain = (text: string) => oneLine(text.normalize('NFKC'), 160).trim();
 const labelOf = async (match: Locator, labels: boolean) =>
   plain(await match.evaluate(elementLabel, { labels, typed: true }, READ).catch(() => ''));
@@ -430,9 +447,12 @@ async function recordedScopeLocator(page: Page, root: Frame, target: Wanted): Pr
   const labels = await labelsOfRows();
   const moved = labels.findIndex((one) => (isAllOfRow ? plain(one) === own : restOf(one) === restOf(label)));
   if (moved >= 0) return rows.nth(moved);
-  const hasChanged = (one: string) => saysSame(restOf(one), restOf(label), target.enters);
-  if (belongsToRow(target) && labels.filter(hasChanged).length === 1)
-    return rows.nth(labels.findIndex(hasChanged));
+  if (belongsToRow(target)) {
+    const hasChanged = (one: string) => saysSame(restOf(one), restOf(label), target.enters);
+    const hasOtherCount = (one: string) => saysSameButCounts(restOf(one), restOf(label), labels.map(plain));
+    for (const isIt of [hasChanged, hasOtherCount])
+      if (labels.filter(isIt).length === 1) return rows.nth(labels.findIndex(isIt));
+  }
 
   const role = normalizedRecordedRole(target.scope.role);
   const text = root.getByText(label, { exact: true });

@@ -362,6 +362,25 @@ test.each([
   expect(name).toBe(expected);
 });
 
+test.each([
+  ['with another count is the same', ['Paper 106 left', 'Toner black 6 left'], true],
+  ['whose number is its name is left alone', ['Toner black 4 left', 'Toner black 6 left'], false],
+  ['that stands alone is left alone', ['Toner black 6 left'], false],
+])('a row %s', async (_which, rows, isThere) => {
+  const { page } = await openReplay(
+    `<table>${rows.map((row) => `<tr><td>${row}</td><td><button>Show</button></td></tr>`).join('')}</table>`,
+    [],
+  );
+  const found = await recordedElementLocator(page, {
+    ...click('Show', { selectors: ['tr:nth-of-type(1) > td > button'], control: { tag: 'button' } }),
+    scope: { selectors: ['tr:nth-of-type(1)'], label: 'Toner black 5 left Show' },
+    beside: { look: 'submit Show', words: 'Toner black 5 left', place: 0, among: 1 },
+  });
+  expect(found && (await found.evaluate((button) => button.closest('tr')?.innerText))).toBe(
+    isThere ? 'Toner black 6 left\tShow' : null,
+  );
+});
+
 test('a field is the same one while a calendar is open in its label', async () => {
   const { page } = await openReplay(
     '<label>Start <input></label><label>End <input><b role="dialog">January <i role="grid">1 2 3</i></b></label>',
