@@ -242,6 +242,12 @@ test.each<[string, string, Partial<RecordedStep>, string]>([
   ['other words stand there', '<form>', { label: 'Small Guest Next' }, 'form'],
   ['it is a part of the page that says nothing of itself', '<div>', { label: 'Small Guest Next' }, 'div'],
   [
+    'it was on a text that is another one now',
+    '<form>',
+    { label: '3 new messages', control: { tag: 'p' }, selectors: ['p.greeting'] },
+    'form',
+  ],
+  [
     'a control has come to its place',
     '<form id="a">',
     { label: 'Guest Next', position: { x: 0.01, y: 0.5 } },
@@ -376,8 +382,8 @@ test.each([
     scope: { selectors: ['tr:nth-of-type(1)'], label: 'Toner black 5 left Show' },
     beside: { look: 'submit Show', words: 'Toner black 5 left', place: 0, among: 1 },
   });
-  expect(found && (await found.evaluate((button) => button.closest('tr')?.innerText))).toBe(
-    isThere ? 'Toner black 6 left\tShow' : null,
+  expect(found && (await found.evaluate((button) => button.closest('tr')?.textContent))).toBe(
+    isThere ? 'Toner black 6 leftShow' : null,
   );
 });
 

@@ -52,8 +52,9 @@ const CLEARS_WAY = new RegExp(
 );
 const NAVIGATION_MISSING = 'recorded navigation did not occur';
 const PAGE_KEPT = 'WORKFLOW_PAGE_KEPT';
-/** What only holds controls. Anything else may be one that a site has drawn itself. */
-const HOLDERS = /^(form|fieldset|main|section|header|footer|nav|aside|ul|ol|dl|table|tbody)$/;
+/** What only holds controls, or text to read. Anything else may be a control that a site has drawn itself. */
+const HOLDERS =
+  /^(form|fieldset|main|section|header|footer|nav|aside|ul|ol|dl|table|tbody|p|h[1-6]|blockquote|address)$/;
 
 /** Where a replay works. `moveTo` takes it, with its lock, to another page. */
 export interface Stage {
