@@ -35,8 +35,8 @@ export function describeElement(
 
   /** With `counted`, the path also tells how many stand beside it, and fits none once others have come. */
   function structuralPath(one: Element, longest = 12, counted = false): string {
-    // Editors in a frame often let people write into the whole document.
-    if (one === document.body && document.body.isContentEditable) return 'body';
+    // Editors in a frame often let people write into the whole document, and keys go there where nothing else has them.
+    if (one === document.body) return 'body';
     const path: string[] = [];
     for (
       let at: Element | null = one;
@@ -126,7 +126,11 @@ export function describeElement(
   }
 
   /** The AI is told it, so it says nothing of what the person typed. */
-  const labelOf = (one: Element) => nameOf(one, { labels: true, typed: false }).slice(0, 160) || undefined;
+  const labelOf = (one: Element) =>
+    // All words of a page are no name.
+    one === document.body
+      ? undefined
+      : nameOf(one, { labels: true, typed: false }).slice(0, 160) || undefined;
 
   const identify = (one: Element) => ({
     selectors: selectorsOf(one),

@@ -202,6 +202,7 @@ export function installWorkflowRecorder(
     // A box that is hidden behind its label is replayed by the click on that.
     else if (isToggle(field) && field.offsetWidth > 1) {
       const { target = describe(field), held } = ticked?.field === field ? ticked : {};
+      ticked = null;
       emit({ action: 'check', ...target, checked, held, was: keyedList?.was });
     } else if (isToggle(field) && keyedList) {
       const [label] = (field as HTMLInputElement).labels ?? [];
@@ -487,7 +488,17 @@ export function installWorkflowRecorder(
     const { detail } = event;
     awaitRefusal(event, at);
     const held = heldDuring(event, at);
-    if (isToggle(at)) ticked = { field: at, target: describe(at), held };
+    if (isToggle(at)) {
+      const box = { field: at, target: describe(at), held };
+      const { checked, offsetWidth } = at as HTMLInputElement;
+      ticked = box;
+      // Some lists draw an entry anew at the click. No news of a change comes from a box that is gone.
+      setTimeout(() => {
+        if (ticked !== box || at.isConnected) return;
+        ticked = null;
+        if (offsetWidth > 1) emit({ action: 'check', ...box.target, checked, held });
+      });
+    }
     // The browser follows Enter and Space with a click of its own, which their replay brings about again.
     if (isAfterDrag || (isAfterKey && detail === 0) || noteGone()) return;
     awaitedClick = null;
@@ -545,7 +556,8 @@ export function installWorkflowRecorder(
     return isErasing && isEmpty && takesBack;
   }
 
-  on('keydown', ({ key, repeat, isComposing, ctrlKey, metaKey, shiftKey }, at) => {
+  on('keydown', (event, at) => {
+    const { key, repeat, isComposing, ctrlKey, metaKey, shiftKey } = event;
     isAfterKey = false;
     noteLed();
     noteWritten();
@@ -606,7 +618,10 @@ export function installWorkflowRecorder(
     const held = [ctrlKey && 'Control', metaKey && 'Meta', shiftKey && 'Shift'].filter(Boolean);
     const name = held.length > 0 ? [...held, key === ' ' ? 'Space' : key].join('+') : key;
     const step: RecordedStep = { action: 'press', ...target, control, key: name, recordedAt: Date.now() };
-    emit(step);
+    // Where nothing has the keyboard such a key only scrolls or moves on, unless the page takes it for itself.
+    if (!field && at.matches('html, body') && /^( |Tab|Arrow.*)$/.test(key))
+      setTimeout(() => event.defaultPrevented && emit(step));
+    else emit(step);
     if (key.startsWith('Arrow')) arrow = { step, at, shown };
     else marked = null;
     const was = !field && /^(Enter| )$/.test(key) ? isOn(at) : null;

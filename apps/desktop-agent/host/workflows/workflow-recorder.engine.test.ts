@@ -113,6 +113,8 @@ const site = await startTestSite({
   '/rooms': '<!doctype html><input id="room" role="combobox" autocomplete="new-password">',
   '/rows':
     '<!doctype html><input id="all" type="checkbox" aria-label="Select row" onclick="ariaLabel = \'Row selected\'">',
+  '/drawn-anew': `<!doctype html><ul><li><input type="checkbox" id="milk" onclick="parentNode.innerHTML = '<s>Milk</s>'"></ul>`,
+  '/gallery': `<!doctype html><p>Room 1</p><script>onkeydown = (event) => { if (event.key === 'ArrowRight') event.preventDefault(); }</script>`,
   '/photos':
     '<!doctype html><ul><li id="anna">Anna.jpg</li><li id="dog">Dog.jpg</li><li id="fish">Fish.jpg</li></ul><input id="all" type="checkbox">',
   '/bare': '<!doctype html><p><input></p><input><i><input type="file"></i>',
@@ -236,6 +238,20 @@ test('a box that has another name once it is ticked is recorded by the one it ha
   const tab = await record(false, '/rows');
   await point(tab, '#all');
   expect((await stop()).steps.slice(1)).toMatchObject([{ label: 'Select row', checked: true }]);
+});
+
+test('a box is ticked also where its list draws the entry anew at the click', async () => {
+  const tab = await record(false, '/drawn-anew');
+  await point(tab, '#milk');
+  expect((await stop()).brief).toEqual(['check #milk true']);
+});
+
+test('keys that only scroll the page are no steps, and those that it takes for itself are kept', async () => {
+  const tab = await record(false, '/gallery');
+  await type(tab, ' ', 'ArrowDown', 'ArrowRight', 'Escape');
+  const { brief, steps } = await stop();
+  expect(brief).toEqual(['press body ArrowRight', 'press body Escape']);
+  expect(steps.at(-1)?.label).toBeUndefined();
 });
 
 test('an entry that moves in its list while it is dragged is dropped on what stood there', async () => {
