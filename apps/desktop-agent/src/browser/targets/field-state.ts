@@ -6,7 +6,7 @@ import { withHelper } from '#shared/browser/with-helper.ts';
 import { readBrowserContext } from '../safety/bounded-read.ts';
 import { isFieldRole, snapshotNodes } from '../session/snapshot-text.ts';
 import { type FieldReading, readField } from './field-state.in-page.ts';
-import { ELEMENT_TIMEOUT_MS, findElement, releaseHandles } from './handles.ts';
+import { ELEMENT_TIMEOUT_MS, findElement, PAGE_ANSWERS_MS, releaseHandles } from './handles.ts';
 
 export interface FieldStateEntry extends FieldReading {
   /** The control's snapshot reference. */
@@ -60,20 +60,22 @@ export async function collectMCPFieldState(
   const earlier = knownElements.get(page);
   const elements = new Map<string, ElementHandle<Element>>();
 
-  async function read(target: string, element: ElementHandle | null | undefined) {
+  async function read(target: string, element: ElementHandle | null | undefined, timeoutMs: number) {
     if (!element) return undefined;
     const field = element as ElementHandle<Element>;
     const told = { sensitive: SENSITIVE_FIELDS, name: names.get(target) ?? '', target };
     const ask = () => field.evaluate(READ_FIELD, told);
-    const reading = await readBrowserContext(ask, { timeoutMs: ELEMENT_TIMEOUT_MS }).catch(() => undefined);
+    const reading = await readBrowserContext(ask, { timeoutMs }).catch(() => undefined);
     if (reading !== undefined) elements.set(target, field);
     return reading;
   }
 
   const entries = await Promise.all(
     [...names.keys()].map(async (target) => {
+      // Without it an approval would not show what the field sends, so a busy page is waited for.
       const reading =
-        (await read(target, earlier?.get(target))) ?? (await read(target, await findElement(page, target)));
+        (await read(target, earlier?.get(target), ELEMENT_TIMEOUT_MS)) ??
+        (await read(target, await findElement(page, target), PAGE_ANSWERS_MS));
       return reading ? [{ target, ...reading }] : [];
     }),
   );

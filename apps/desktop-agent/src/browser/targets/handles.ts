@@ -8,7 +8,7 @@ export const ELEMENT_TIMEOUT_MS = 1000;
  * How long a page may take to answer. It may be busy with a script of its own for a while; one that shows a
  * dialog doesn't answer at all.
  */
-const PAGE_ANSWERS_MS = 10_000;
+export const PAGE_ANSWERS_MS = 10_000;
 
 /**
  * The element behind a snapshot reference, or null when the page says that it has none. One that is gone is never

@@ -40,6 +40,14 @@ test('the field state has every readable control of the snapshot, and no sensiti
   ]);
 });
 
+test('a field of a page that takes its time to answer is read, too', async () => {
+  await using tab = await openShop(`<input aria-label="Name" id="who" value="Ada"><script>
+    const busy = () => { for (const start = Date.now(); Date.now() < start + 1500; ); return true };
+    Object.defineProperty(who, 'isConnected', { get: busy });
+  </script>`);
+  expect(await tab.fields()).toMatchObject([{ value: 'Ada' }]);
+});
+
 test('a slider that the page draws is told where it stands, unless it moves by itself', async () => {
   const slider = (name: string, members: string) =>
     `<div role="slider" tabindex="0" aria-label="${name}" id="${name}" ${members}>&nbsp;</div>`;
