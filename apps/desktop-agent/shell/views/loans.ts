@@ -24,6 +24,14 @@ const loans = new WeakMap<OwnWindow, Loan>();
 /** When the last one was over, by the clock that all pages share. */
 const endedAt = new WeakMap<OwnWindow, number>();
 
+/** Where the person has last pressed the mouse in each window. */
+const pressedIn = new WeakMap<OwnWindow, LiveView>();
+
+export const notePress = (live: LiveView): void => void pressedIn.set(live.own, live);
+
+/** Whether the person has clicked out of the view. That another page tells late of the keyboard says nothing. */
+export const isClickedOut = (live: LiveView): boolean => (pressedIn.get(live.own) ?? live) !== live;
+
 export function beginLoan(to: LiveView, owner: LiveView): Loan {
   const { promise: isOver, resolve } = Promise.withResolvers<void>();
   // The view may move to another window meanwhile.

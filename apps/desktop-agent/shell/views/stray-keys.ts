@@ -5,7 +5,7 @@ import type { PageReport } from '../pages/observer.in-page.ts';
 import { keyboardLoanProgram, LOAN_IS_USED } from '../pages/page-program.ts';
 import type { ShellWindow } from '../types/index.ts';
 import type { LiveView } from './live-view.ts';
-import { beginLoan, claimKeyboard, hasEndedSince, type Loan } from './loans.ts';
+import { beginLoan, claimKeyboard, hasEndedSince, type Loan, notePress } from './loans.ts';
 import { believeInKeyboard } from './pretence.ts';
 import {
   followPress,
@@ -119,6 +119,7 @@ export function hearPress(
   { pressedAt, isPersons }: Extract<PageReport, { kind: 'touched' }>,
 ): void {
   if (!isPersons) return;
+  notePress(live);
   const lent = catchers.get(live.own);
   if (lent && lent.loan.state !== 'returning') void claimKeyboard(live);
   // Its page was slow to tell, and the keyboard has gone back to where they were before.

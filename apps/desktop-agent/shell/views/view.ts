@@ -25,7 +25,7 @@ import { createDocumentGate } from './document-gate.ts';
 import { createFrames } from './frames.ts';
 import { createInput } from './input.ts';
 import type { LiveView } from './live-view.ts';
-import { claimKeyboard } from './loans.ts';
+import { claimKeyboard, isClickedOut } from './loans.ts';
 import { createNavigation } from './navigation.ts';
 import { createPast } from './past.ts';
 import { createPictures } from './pictures.ts';
@@ -158,7 +158,7 @@ export async function createView(parts: ViewParts): Promise<LiveView> {
       await own.link.command('focus', key, hadKeyboard);
       if (!isInFront) return;
       // The person may have clicked elsewhere in that moment, and has it there.
-      const isLeft = hadKeyboard && !state.current.focused;
+      const isLeft = hadKeyboard && !state.current.focused && isClickedOut(live);
       if (live.pretenders === 0) {
         if (!state.current.focused) void askForKeyboard().catch(() => {});
       } else if (!isLeft) parts.gotKeyboard(live);
