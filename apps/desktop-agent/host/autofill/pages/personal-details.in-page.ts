@@ -29,6 +29,8 @@ export function offerPersonalDetails(
   let suggesting: Field | undefined;
   /** The person has moved the highlight with the arrow keys, so Enter means the list. */
   let highlighted = false;
+  /** The list is on its way out, so the arrow keys are the page's again. */
+  let isDismissed = false;
   let lastRequest = Promise.resolve();
   let typing = 0;
   /** The last key was Tab, and no field has been entered with it yet. */
@@ -40,7 +42,12 @@ export function offerPersonalDetails(
    * Closes the list. Only this frame's own can be closed from here, so there is nothing to tell without a
    * request.
    */
-  const dismiss = async () => suggesting && control('dismiss');
+  async function dismiss(): Promise<void> {
+    if (!suggesting || isDismissed) return;
+    isDismissed = true;
+    // A list that isn't open yet still comes.
+    if (!(await control('dismiss'))) isDismissed = false;
+  }
 
   const isField = (node: unknown): node is Field =>
     node instanceof HTMLInputElement ||
@@ -125,6 +132,7 @@ export function offerPersonalDetails(
     if ('list' in field && field.list?.options.length) return;
     if (purposesOf(field).some((purpose) => CREDENTIALS.includes(purpose))) return;
     suggesting = field;
+    isDismissed = false;
     lastRequest = request(field, pointer).catch(() => {});
     await lastRequest;
   }
@@ -203,12 +211,13 @@ export function offerPersonalDetails(
     if (['ArrowDown', 'ArrowUp', 'Escape', 'Tab', 'Enter'].includes(key)) clearTimeout(typing);
     if (event.isComposing) return;
     // Pages have uses of their own for these keys, such as to send a text.
-    if (suggesting && (key === 'ArrowDown' || key === 'ArrowUp')) {
+    const isOffered = suggesting && !isDismissed;
+    if (isOffered && (key === 'ArrowDown' || key === 'ArrowUp')) {
       event.preventDefault();
       event.stopImmediatePropagation();
       highlighted = true;
       void control(key === 'ArrowDown' ? 'next' : 'previous');
-    } else if (suggesting && highlighted && key === 'Enter') {
+    } else if (isOffered && highlighted && key === 'Enter') {
       event.preventDefault();
       event.stopImmediatePropagation();
       void control('accept');
