@@ -279,7 +279,9 @@ async function reachOutcome(
   );
   const { steps } = plan.recording;
   const outcome: Outcome = {
-    ...{ verification, adaptiveStepCount: 0, adaptiveAttemptCount: 0 },
+    verification,
+    adaptiveStepCount: 0,
+    adaptiveAttemptCount: 0,
     mendedSteps: steps.slice(0, walk.stepIndex),
   };
   let failure = walk.failure ?? verification.reason;
