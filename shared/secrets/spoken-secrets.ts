@@ -236,20 +236,30 @@ function maskClauses(said: string, mask: Mask, isGuessing: boolean): string {
   });
 }
 
-/** "My phone is 07911 123456": its number, which is longer than a PIN */
 const IS_PHONE = /(?:phone|handy)/iu;
+/** "My phone is 07911 123456", "phone 555-0123", "phone (555) 0104": its number, which is longer than a PIN or in groups */
+const isOfPhone = ({ word, before, after }: Candidate) =>
+  IS_PHONE.test(before) &&
+  (word.replace(/\D/g, '').length > 8 ||
+    /\d\d[ -]\d{3}/.test(word) ||
+    /^\)? ?\d{3}/.test(after) ||
+    /\d\) ?$/.test(before));
 
-const isToldOfLock = ({ word, before, after }: Candidate) =>
-  !/\p{L}/u.test(word) &&
-  !(IS_PHONE.test(before) && (word.replace(/\D/g, '').length > 8 || /^ ?\d{4}/.test(after))) &&
-  !NAMED.test(before) &&
-  !BEHIND_OTHER.test(after) &&
-  !IS_COUNT.test(after) &&
-  !(TIME.test(word) && BEFORE_TIME.test(before)) &&
-  (TOLD_OF_LOCK.test(before) ||
-    TOLD_TO_LOCK.test(after) ||
-    (!/[05]0$/.test(word) && NEEDS.test(before) && FOR_LOCK.test(after)) ||
-    (!TIME.test(word) && LISTED_WITH_LOCK.test(after) && /: $/.test(before)));
+function isToldOfLock(one: Candidate): boolean {
+  const { word, before, after } = one;
+  return (
+    !/\p{L}/u.test(word) &&
+    !isOfPhone(one) &&
+    !NAMED.test(before) &&
+    !BEHIND_OTHER.test(after) &&
+    !IS_COUNT.test(after) &&
+    !(TIME.test(word) && BEFORE_TIME.test(before)) &&
+    (TOLD_OF_LOCK.test(before) ||
+      TOLD_TO_LOCK.test(after) ||
+      (!/[05]0$/.test(word) && NEEDS.test(before) && FOR_LOCK.test(after)) ||
+      (!TIME.test(word) && LISTED_WITH_LOCK.test(after) && /: $/.test(before)))
+  );
+}
 
 const IN_SENTENCE_OF_LOCK = new RegExp(
   String.raw`${ANY_LOCK}(?<!phone|handy)|${KEYS_IN_BOX}|(?<!\p{L})(?:gets? in(?:side)?|let yourself in)(?!\p{L})`,

@@ -136,6 +136,8 @@ test.each([
 test.each([
   'He should call me at noon, my phone is 07911 123456',
   'phone: 212-555-0188. Mein Handy ist 0151 23456789',
+  'Book a table for Ada Reed, phone 030 111, or phone 555-0123',
+  'My phone: (555) 010-4477',
   'Voicemail pin {9911}, phone 0171 2345678',
   'My phone unlocks with {447192}, my phone is {4471}',
 ])('the number of a phone is not its PIN: %j', (text) => findsTheMarked(text));
