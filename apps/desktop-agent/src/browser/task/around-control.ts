@@ -303,6 +303,7 @@ export function choicesBeside(
   snapshot: string,
   control: string,
   isElsewhere: (reference: string) => boolean = () => false,
+  isOutside: (reference: string) => boolean = () => false,
 ): string {
   const parts = partsOf(snapshot);
   const pressed = parts.find(({ reference }) => reference === control);
@@ -318,8 +319,14 @@ export function choicesBeside(
     parts.flatMap(({ isOpen, role, name }) => (isOpen && isFieldRole(role) && name) || []),
   );
   const isOpenList = ({ role, name }: Part) => role === 'listbox' && openLists.has(name ?? '');
+  // The press may take out one of several itself, and those that stay go nowhere.
+  const taken = new Set(parts.flatMap((part) => (removerOf(part) === pressed && wordsOfRemover(part)) || []));
+  const isAdded = (part: Part) => {
+    const remover = removerOf(part);
+    return remover && !isOutside(remover.reference ?? '') && !taken.has(wordsOfRemover(part));
+  };
   const isValue = (part: Part) => {
-    if (isRemovable(part) || receivers.has(part)) return true;
+    if (isAdded(part) || receivers.has(part)) return true;
     // A button that has opened a part of the page is pressed, too.
     if (part.isChosen) return !(part.role === 'button' && part.isOpen);
     // Words to press that follow their label open a list: "Assignee: Ada".
@@ -499,21 +506,23 @@ function isAboutOther({ role, above }: Part): boolean {
   return role === 'button' && above?.inside.some((one) => one.role !== 'button' && one.text) === true;
 }
 
-/**
- * Whether a part is somebody or something that was put into a field, with a button beside it that takes it out: "Remove
- * Ada".
- */
-function isRemovable(part: Part): boolean {
+/** The button beside somebody or something that was put into a field, which takes it out: "Remove Ada". */
+function removerOf(part: Part): Part | undefined {
   const { role, text, above } = part;
   const own = text?.trim();
   // The buttons in the head of a table sort it.
   if (!own || role === 'button' || role === 'heading' || isInside(part, (one) => one.role === 'columnheader'))
-    return false;
-  const beside = above?.inside ?? [];
-  return beside.some(
+    return undefined;
+  return above?.inside.find(
     (one) => one.role === 'button' && one.name !== own && one.name?.includes(own) && !opensList(one, own),
   );
 }
+
+/** What such a button is called beside the name: "Remove". */
+const wordsOfRemover = (part: Part) =>
+  removerOf(part)
+    ?.name?.replace(part.text?.trim() ?? '', '')
+    .trim() ?? '';
 
 /** Whether a button opens a list. It may be called by its label and by what is chosen there: "Size Large". */
 const opensList = ({ role, name, held }: Part, label: string): boolean =>

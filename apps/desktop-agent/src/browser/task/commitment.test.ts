@@ -2,7 +2,14 @@ import { expect, test } from 'vitest';
 
 import type { FieldState } from '../targets/field-state.ts';
 import { choicesBeside, pressSummary, pricesBeside } from './around-control.ts';
-import { commitmentSubject, describeUnnamed, filledFields, openedOn, reviewedContent } from './commitment.ts';
+import {
+  commitmentSubject,
+  contentAround,
+  describeUnnamed,
+  filledFields,
+  openedOn,
+  reviewedContent,
+} from './commitment.ts';
 
 const MAILS = `- list [ref=e1]:
   - listitem [ref=e2]:
@@ -685,6 +692,29 @@ test('the card of a letter shows who gets it, and nothing of another form', () =
   - textbox "Reply" [ref=e4]: Yes
   - button "Send" [ref=e5]`;
   expect(pressSummary(reply, 'e5', true)).toBe('Reply to all: ada@example.com, bo@example.com');
+});
+
+const CARDS = `- main [ref=e1]:
+  - generic [ref=e2]:
+    - text: Write report
+    - button "Delete Write report" [ref=e3]: ×
+  - generic [ref=e4]:
+    - text: Book room
+    - button "Delete Book room" [ref=e5]: ×
+  - textbox "New card" [ref=e6]: Order tea
+  - button "Add" [ref=e7]`;
+
+test.each([
+  ['one of them is deleted', 'e5'],
+  ['another is added by a form beside them', 'e7'],
+])('the things of a list are not told as chosen where %s', (_, target) => {
+  const forms = [{ references: ['e6', 'e7'], text: 'Add', unseen: '', choices: [], action: '' }];
+  const [, chosen] = contentAround(
+    { args: { target } } as Parameters<typeof contentAround>[0],
+    { snapshot: CARDS, forms },
+    false,
+  );
+  expect(chosen).toBe('');
 });
 
 test.each([

@@ -219,7 +219,12 @@ export function contentAround(
   const control = usedControl(args, snapshot);
   const form = formOf(forms, control);
   const isElsewhere = (reference: string) => isOfOther(form, formOf(forms, reference));
-  return [pressSummary(snapshot, control, hasFields), choicesBeside(snapshot, control, isElsewhere)] as const;
+  // Who gets a letter stands in its form. A list beside one has things of its own, each with a button.
+  const isOutside = (reference: string) => Boolean(form && !form.references.includes(reference));
+  return [
+    pressSummary(snapshot, control, hasFields),
+    choicesBeside(snapshot, control, isElsewhere, isOutside),
+  ] as const;
 }
 
 /** Whether a control stands in a form of its own. The words beside that may be about it, or an advertisement. */
