@@ -110,6 +110,19 @@ test('the spaces of a sentence that is typed on answer nothing', async () => {
   expect(await answers(page)).toBe(1);
 });
 
+test.each(['Shift', 'Backspace', 'Dead'])(
+  'whoever types on after a pause, beginning with %s, answers nothing with the next space',
+  async (first) => {
+    const page = await open();
+    await page.evaluate('ask(); question.firstElementChild.focus()');
+    await page.clock.runFor(1_100);
+    const cdp = await page.context().newCDPSession(page);
+    await cdp.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key: first, code: first });
+    await page.keyboard.type('Roses ');
+    expect(await answers(page)).toBe(0);
+  },
+);
+
 test('the rest of a text that it interrupts answers nothing from a field of its own', async () => {
   const page = await open();
   await page.evaluate(`{

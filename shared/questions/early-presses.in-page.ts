@@ -79,14 +79,19 @@ export function ignoreEarlyPresses(question: HTMLElement, readingMs = 0, interru
   }
 
   /**
-   * Whether somebody types on. Letters press nothing. Whoever types on, and so doesn't look here, would
+   * Whether somebody types on. Letters and corrections press nothing. Whoever types on, and so doesn't look here, would
    * answer with the next space.
    */
   function writesOn(event: Event): boolean {
     if (isInUse || !(event instanceof view.KeyboardEvent) || onlyWrites(event)) return false;
     const { key, ctrlKey, altKey, metaKey } = event;
-    return key.length === 1 && key !== ' ' && !ctrlKey && !altKey && !metaKey;
+    const writes = key.length === 1 || /^(Dead|Process|Backspace|Delete)$/.test(key);
+    return writes && key !== ' ' && !ctrlKey && !altKey && !metaKey;
   }
+
+  /** Whether a key does nothing by itself. Shift may just as well begin the next sentence of a letter. */
+  const isModifier = (event: Event) =>
+    event instanceof view.KeyboardEvent && /^(Shift|Control|Alt|AltGraph|Meta|CapsLock)$/.test(event.key);
 
   function counts(event: Event): boolean {
     if (event instanceof view.KeyboardEvent) {
@@ -104,7 +109,7 @@ export function ignoreEarlyPresses(question: HTMLElement, readingMs = 0, interru
 
   function judge(event: Event): void {
     // What a script presses was not meant for anything else.
-    if (!event.isTrusted || !event.composedPath().includes(question)) return;
+    if (!event.isTrusted || isModifier(event) || !event.composedPath().includes(question)) return;
     if (writesOn(event)) {
       if (place) wait(WAIT_AFTER_EARLY_MS);
       return;
