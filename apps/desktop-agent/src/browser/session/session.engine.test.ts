@@ -285,6 +285,22 @@ test('an editor of single paragraphs that runs several lines together gets them 
   await lease.release();
 });
 
+test('an editor that saves what is new hears of a text that stands there already', async () => {
+  await using tab = await tabs.open(`<div contenteditable role="textbox" aria-label="Note"><p>Tent<p>Hat</div>
+    <script>const note = document.querySelector('div'); let known = note.innerText;
+    new MutationObserver(() => {
+      if (note.innerText !== known) document.title = 'Saving';
+      known = note.innerText;
+    }).observe(note, { subtree: true, childList: true, characterData: true })</script>`);
+  const lease = await acquireNativeBrowserRenderLease(tab.page);
+  await tab.session.call('browser_type', { target: (await tab.look()).ref('Note'), text: 'Tent\nHat' });
+  expect([await tab.page.title(), await tab.page.innerHTML('div')]).toEqual([
+    'Saving',
+    '<p>Tent</p><p>Hat</p>',
+  ]);
+  await lease.release();
+});
+
 test('a passage of several lines is selected in an editor, and one that is not there is told as such', async () => {
   await using tab = await tabs.open(
     '<div contenteditable role="textbox" aria-label="Note"><p>Bring:<p>a <b>warm</b> hat<p>boots<p>Ada</div>',

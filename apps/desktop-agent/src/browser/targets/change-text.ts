@@ -21,6 +21,12 @@ export async function changeText(
   const changes = createTextMeasures().differences(before, text);
   const isWhole = changes.some(({ start, end }) => !`${before.slice(0, start)}${before.slice(end)}`.trim());
   if (isWhole) return false;
+  // A page that saves by itself would not hear of a text that stands there already, unsaved.
+  if (changes.length === 0 && text) {
+    await field.evaluate(selectStretch, { text: before, start: before.length, end: before.length });
+    await write(' ');
+    await page.keyboard.press('Backspace');
+  }
   // From the end, so that the words before are still where they were.
   for (const { start, end, newStart, newEnd } of changes.toReversed()) {
     if (!(await field.evaluate(selectStretch, { text: before, start, end }))) return false;
