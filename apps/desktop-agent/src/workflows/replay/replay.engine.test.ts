@@ -646,6 +646,14 @@ test.each([
   expect(await page.inputValue('#name')).toBe(isDispensable ? 'Done' : '');
 });
 
+test.each([
+  ['the next one, once only a banner’s button is gone too', 'Search', [click('Accept all'), click('Search')]],
+  ['the button itself, where it was the last one', 'Accept', [click('Accept')]],
+])('of controls that are gone, a failed run names %s', async (_which, named, steps) => {
+  const { replay } = await openReplay('<h1>News</h1>', steps);
+  await expect(replay()).rejects.toThrow(`“${named}” is no longer on this page`);
+});
+
 test('an entry of a list that follows the typing is chosen once the list has done so', async () => {
   const { replay } = await openReplay(
     `<input id="guest" oninput="typedAt = performance.now()"><b id="entry" role="option"

@@ -399,7 +399,9 @@ async function resolveRecordedReplayStep(
     if (renamed) return renamed;
     return recordedUrlStateMatches(page.url(), leadsTo) || isPastSignIn(page, step.pageUrl) ? 'skip' : null;
   });
-  return resolved || ((await isDispensable()) ? 'skip' : null);
+  // Where neither the banner nor the next control is there, that control is what the person has to look at.
+  const isOnTheWay = isSetup && Boolean(name) && remaining.some(({ role }) => role);
+  return resolved || (isOnTheWay || (await isDispensable()) ? 'skip' : null);
 }
 
 /**
