@@ -138,7 +138,10 @@ test.each(['by the button', 'in words'])('what was refused %s is listed as disca
   const { approvalToken } = membersOf(membersOf((await say('Save a list')).execution).permission);
   if (way === 'in words') await say('No, leave it');
   else await post('/api/permissions/refuse', { approvalToken });
-  expect((await get('/api/task-history')).body.tasks).toMatchObject([{ discarded: true }]);
+  // It is written down once the answer is out.
+  await expect
+    .poll(async () => (await get('/api/task-history')).body.tasks)
+    .toMatchObject([{ discarded: true }]);
 });
 
 test('a question goes on waiting beside a proposal while the person speaks of something else', async () => {
