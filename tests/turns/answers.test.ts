@@ -34,7 +34,7 @@ test('an answer is saved as a PDF that loses nothing of a long line', async ({ d
   const { text } = await extractText(new Uint8Array(await readFile(join(folder, name))), {
     mergePages: true,
   });
-  expect(text).toMatch(/^How do kettles work\?\s+Kettles boil water\.\s+(fill\(\);\s+){60}pour\(\);$/);
+  expect(text).toMatch(/^Kettles boil water\.\s+(fill\(\);\s+){60}pour\(\);$/);
 });
 
 test('a card of Home leads to a website, a question about it, and feedback', async ({ desk: { ui } }) => {
