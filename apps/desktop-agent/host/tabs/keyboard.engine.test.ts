@@ -5,7 +5,9 @@ import { insideOf } from '#shell/shell.ts';
 import { startTestSite } from '#shell/testing/test-site.ts';
 import type { PageView } from '#shell/types/index.ts';
 import { sendKey } from '#shell/views/input.ts';
-import { openTestTabs, TAB_AREA, type TestTabs } from './testing/open-test-tabs.ts';
+import { TAB_AREA, type TestTabs, tabsOnOneEngine } from './testing/open-test-tabs.ts';
+
+const openTestTabs = tabsOnOneEngine();
 
 const LETTER = '<textarea autofocus></textarea>';
 

@@ -4,8 +4,10 @@ import { expect, test } from 'vitest';
 
 import { startTestSite } from '#shell/testing/test-site.ts';
 import type { PageView } from '#shell/types/index.ts';
-import { openTestTabs, TAB_AREA } from '../tabs/testing/open-test-tabs.ts';
+import { TAB_AREA, tabsOnOneEngine } from '../tabs/testing/open-test-tabs.ts';
 import { createLostWindows } from './lost-windows.ts';
+
+const openTestTabs = tabsOnOneEngine();
 
 test.for([
   { asked: 'never', steps: ['in front', 'activatePage'] },

@@ -6,9 +6,11 @@ import { insideOf } from '#shell/shell.ts';
 import { createPerson } from '#shell/testing/person.ts';
 import { startTestSite } from '#shell/testing/test-site.ts';
 import type { ShellWindow } from '#shell/types/index.ts';
-import { openTestTabs, sendForm, type TestTabs } from '../tabs/testing/open-test-tabs.ts';
+import { sendForm, type TestTabs, tabsOnOneEngine } from '../tabs/testing/open-test-tabs.ts';
 import { tabsOfWindows } from './shell-windows.ts';
 import { createTestWindows } from './testing/test-windows.ts';
+
+const openTestTabs = tabsOnOneEngine();
 
 test('the tabs of a window close with it, but those of the primary one move to the oldest left', async () => {
   await using site = await startTestSite();

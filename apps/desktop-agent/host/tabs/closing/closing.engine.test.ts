@@ -2,7 +2,9 @@ import { expect, test } from 'vitest';
 
 import { startTestSite } from '#shell/testing/test-site.ts';
 import type { ShellWindow } from '#shell/types/index.ts';
-import { openTestTabs } from '../testing/open-test-tabs.ts';
+import { tabsOnOneEngine } from '../testing/open-test-tabs.ts';
+
+const openTestTabs = tabsOnOneEngine();
 
 test('closed tabs can be had back, but a private one leaves nothing behind', async () => {
   await using site = await startTestSite();

@@ -7,9 +7,11 @@ import { insideOf } from '#shell/shell.ts';
 import { createPerson } from '#shell/testing/person.ts';
 import { waitLonger } from '#shell/testing/shared-browser.ts';
 import { startTestSite } from '#shell/testing/test-site.ts';
-import { openTestTabs, sendForm, TAB_AREA } from '../testing/open-test-tabs.ts';
+import { sendForm, TAB_AREA, tabsOnOneEngine } from '../testing/open-test-tabs.ts';
 import type { UnsentTextWorld } from './unsent-text.in-page.ts';
 import { holdsTypedText, isFilledIn } from './unsent-text.ts';
+
+const openTestTabs = tabsOnOneEngine();
 
 const FORM = `<!doctype html><title>Form</title>
   <form onsubmit="return false">

@@ -9,7 +9,9 @@ import { waitLonger } from '#shell/testing/shared-browser.ts';
 import { startTestSite } from '#shell/testing/test-site.ts';
 import type { Shell } from '#shell/types/index.ts';
 import { keptPageOf } from '../tab.ts';
-import { openTestTabs, TAB_AREA } from '../testing/open-test-tabs.ts';
+import { TAB_AREA, tabsOnOneEngine } from '../testing/open-test-tabs.ts';
+
+const openTestTabs = tabsOnOneEngine();
 
 test('after a lost connection a page comes back by itself, and a form is not sent again', async () => {
   await using site = await startTestSite({

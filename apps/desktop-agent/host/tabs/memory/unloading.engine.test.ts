@@ -2,7 +2,9 @@ import { expect, test } from 'vitest';
 
 import { startTestSite } from '#shell/testing/test-site.ts';
 import type { Tab } from '../contract.ts';
-import { openTestTabs, sendForm, TAB_AREA, type TestTabs } from '../testing/open-test-tabs.ts';
+import { sendForm, TAB_AREA, type TestTabs, tabsOnOneEngine } from '../testing/open-test-tabs.ts';
+
+const openTestTabs = tabsOnOneEngine();
 
 const PAGES = {
   '/form': '<!doctype html><title>Form</title><input><input type="hidden" value="x">',

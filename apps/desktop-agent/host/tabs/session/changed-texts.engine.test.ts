@@ -2,7 +2,9 @@ import { text } from 'node:stream/consumers';
 import { expect, test } from 'vitest';
 
 import { startTestSite } from '#shell/testing/test-site.ts';
-import { crash, openTestTabs } from '../testing/open-test-tabs.ts';
+import { crash, tabsOnOneEngine } from '../testing/open-test-tabs.ts';
+
+const openTestTabs = tabsOnOneEngine();
 
 const HOURS = 'Open from 9 to 5 on all days.';
 /** Longer than it takes until what was typed is kept. */

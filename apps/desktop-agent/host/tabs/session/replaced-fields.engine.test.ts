@@ -1,7 +1,9 @@
 import { expect, test } from 'vitest';
 
 import { startTestSite } from '#shell/testing/test-site.ts';
-import { crash, openTestTabs } from '../testing/open-test-tabs.ts';
+import { crash, tabsOnOneEngine } from '../testing/open-test-tabs.ts';
+
+const openTestTabs = tabsOnOneEngine();
 
 /** Hides the field, and shows what it holds in a button of its own, which chooses what is next. Lists tell nobody of it. */
 const REPLACE = `function replace(field, choices) {

@@ -5,8 +5,10 @@ import { expect, test } from 'vitest';
 import { pause } from '#common/schedule.ts';
 import { startTestSite, type TestPage } from '#shell/testing/test-site.ts';
 import type { Tab } from '../contract.ts';
-import { crash, openTestTabs, sendForm, TAB_AREA, type TestTabs } from '../testing/open-test-tabs.ts';
+import { crash, sendForm, TAB_AREA, type TestTabs, tabsOnOneEngine } from '../testing/open-test-tabs.ts';
 import type { BrowserSessionState } from './saved-session.ts';
+
+const openTestTabs = tabsOnOneEngine();
 
 const sessionFile = ({ profile }: TestTabs) =>
   join(profile.activeProfileRoot(), 'data', 'browser-session.json');

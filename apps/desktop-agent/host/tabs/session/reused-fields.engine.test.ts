@@ -2,7 +2,9 @@ import { expect, test } from 'vitest';
 
 import { pause } from '#common/schedule.ts';
 import { startTestSite } from '#shell/testing/test-site.ts';
-import { crash, openTestTabs } from '../testing/open-test-tabs.ts';
+import { crash, type TestTabs, tabsOnOneEngine } from '../testing/open-test-tabs.ts';
+
+const openTestTabs = tabsOnOneEngine();
 
 /** An application that shows each customer in the same field, some a moment late, and keeps only what is saved. */
 const customersPage = (
@@ -14,7 +16,7 @@ const customersPage = (
   note.oninput = () => { ${oninput} };
   show();</script>`;
 
-async function openCustomers(stage: Awaited<ReturnType<typeof openTestTabs>>, origin: string) {
+async function openCustomers(stage: TestTabs, origin: string) {
   await stage.openWindow();
   const tab = await stage.open(`${origin}/#/1`);
   const { id, view } = tab;

@@ -4,7 +4,9 @@ import { expect, test } from 'vitest';
 
 import { startTestSite } from '#shell/testing/test-site.ts';
 import { isFilledIn } from '../contract.ts';
-import { crash, openTestTabs, TAB_AREA } from '../testing/open-test-tabs.ts';
+import { crash, TAB_AREA, tabsOnOneEngine } from '../testing/open-test-tabs.ts';
+
+const openTestTabs = tabsOnOneEngine();
 
 const [SAVED, UNSAVED] = ['Ring twice', ', please'];
 const NOTE = `${SAVED}${UNSAVED}`;

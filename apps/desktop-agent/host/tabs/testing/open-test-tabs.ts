@@ -1,14 +1,16 @@
+import { randomUUID } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { expect } from 'vitest';
+import { afterAll, expect } from 'vitest';
 
+import { localProfileId } from '#common/local-profile.ts';
 import type { UiPreferenceKey } from '#shared/app/ui-preferences.ts';
 import { BRIDGE_EVENT_CHANNEL_NAMES, type HostEventChannel } from '#shared/bridge/host-events.ts';
 import { BRIDGE_ORVAN_BROWSER_METHOD_CHANNELS } from '#shared/bridge/host-methods.ts';
 import type { EventArguments, PageMethods, TypedEvent } from '#shared/contracts/host.ts';
 import { insideOf } from '#shell/shell.ts';
-import { startTestShell } from '#shell/testing/test-shell.ts';
-import type { PageView, Shell, ShellWindow } from '#shell/types/index.ts';
+import { startTestShell, type TestShell } from '#shell/testing/test-shell.ts';
+import type { Messages, Off, PageView, Shell, ShellWindow } from '#shell/types/index.ts';
 import { readInstallation } from '../../app/installation.ts';
 import type { Host } from '../../area.ts';
 import { createAuthorizedIpcRegistrar } from '../../bridge/authorized-ipc.ts';
@@ -48,15 +50,60 @@ export interface TestTabs extends AsyncDisposable {
   loaded(url: string): Promise<Tab>;
 }
 
-/** `uiOrigin` is where the windows' own pages may go. */
-export async function openTestTabs({ uiOrigin = '' } = {}): Promise<TestTabs> {
+interface TestTabsOptions {
+  /** Where the windows' own pages may go. */
+  readonly uiOrigin?: string;
+}
+
+/**
+ * Opens tabs for the tests of one file, which share an engine: its start takes longer than most of them. Each test has
+ * a profile and windows of its own. Whoever ends the engine and doesn't start it again leaves the next one a new one.
+ */
+export function tabsOnOneEngine(): (options?: TestTabsOptions) => Promise<TestTabs> {
+  let started: TestShell | undefined;
+  afterAll(() => started?.[Symbol.asyncDispose]());
+  return async (options) => {
+    if (!started?.shell.application.engine) {
+      await started?.[Symbol.asyncDispose]();
+      started = await startTestShell();
+    }
+    const { shell } = started;
+    const closeWindows = async () => void (await Promise.all(shell.windows.all.map((one) => one.destroy())));
+    return openTabs(started, closeWindows, options);
+  };
+}
+
+/** On an engine of their own. */
+export async function openTestTabs(options?: TestTabsOptions): Promise<TestTabs> {
   const started = await startTestShell();
+  return openTabs(started, async () => started[Symbol.asyncDispose](), options);
+}
+
+async function openTabs(
+  started: TestShell,
+  end: () => Promise<void>,
+  { uiOrigin = '' }: TestTabsOptions = {},
+): Promise<TestTabs> {
   const { shell } = started;
+  const id = randomUUID();
+  const runtimeFolder = join(started.folder, id);
+  /** What the tabs listen to: the engine may go on without them. */
+  const listening = new DisposableStack();
+  const untilEnd =
+    <Args extends unknown[]>(listen: (...args: Args) => Off) =>
+    (...args: Args) =>
+      listening.defer(listen(...args));
+  const { handle, answer, on } = shell.messages;
+  const messages = {
+    handle: untilEnd(handle),
+    answer: untilEnd(answer),
+    on: untilEnd(on),
+  } as unknown as Messages;
   const handlers = new Map<string, (...args: unknown[]) => unknown>();
   const preferences = new Map<UiPreferenceKey, string>();
   const pushes: { window: ShellWindow; event: string; payload: unknown }[] = [];
   const workspace = createWorkspaceWindows();
-  const profile = createLocalProfile(join(started.folder, 'runtime'), () => area.profileMembers ?? []);
+  const profile = createLocalProfile(runtimeFolder, () => area.profileMembers ?? []);
   let quitting = false;
   const ignore = () => {};
   const secureStorage = createSecureStorage({
@@ -68,9 +115,13 @@ export async function openTestTabs({ uiOrigin = '' } = {}): Promise<TestTabs> {
 
   const area = create({
     // Whether this machine has a network must not matter.
-    shell: { ...shell, system: { ...shell.system, online: true } },
+    shell: {
+      ...shell,
+      application: Object.create(shell.application, { on: { value: untilEnd(shell.application.on) } }),
+      system: { ...shell.system, online: true },
+    },
     profile,
-    runtimeFolder: join(started.folder, 'runtime'),
+    runtimeFolder,
     installation: readInstallation(),
     settings: { orvanProductName: 'Orvanta' },
     areas: { windows: { workspace, listen: ignore } },
@@ -94,7 +145,7 @@ export async function openTestTabs({ uiOrigin = '' } = {}): Promise<TestTabs> {
     },
     quitting: () => quitting,
     bridge: {
-      authorizedIpc: createAuthorizedIpcRegistrar(shell.messages),
+      authorizedIpc: createAuthorizedIpcRegistrar(messages),
       pageScript: () => ({ source: '() => {}', frames: 'main', world: 'isolated' }),
       mainIpc: { handle: handlers.set.bind(handlers) },
       events: {
@@ -111,7 +162,7 @@ export async function openTestTabs({ uiOrigin = '' } = {}): Promise<TestTabs> {
     profile.activateLocalProfile(profileId);
     await area.profileActivated?.({ changed: true });
   }
-  await openProfile(`user_${'0'.repeat(24)}`);
+  await openProfile(localProfileId(id));
 
   const methods = Object.entries(BRIDGE_ORVAN_BROWSER_METHOD_CHANNELS).map(([method, channel]) => [
     method,
@@ -170,7 +221,8 @@ export async function openTestTabs({ uiOrigin = '' } = {}): Promise<TestTabs> {
     async [Symbol.asyncDispose]() {
       quitting = true;
       area.stop?.();
-      await started[Symbol.asyncDispose]();
+      await end();
+      listening.dispose();
     },
   });
   return stage;

@@ -3,10 +3,12 @@ import { expect, test } from 'vitest';
 import { insideOf } from '#shell/shell.ts';
 import { startTestSite } from '#shell/testing/test-site.ts';
 import type { PageView, ShellWindow } from '#shell/types/index.ts';
-import { openTestTabs, TAB_AREA, type TestTabs } from '../../tabs/testing/open-test-tabs.ts';
+import { TAB_AREA, type TestTabs, tabsOnOneEngine } from '../../tabs/testing/open-test-tabs.ts';
 import { browserShortcuts } from './browser-shortcuts.ts';
 import { createShellCommands } from './commands.ts';
 import { createKeyRouter } from './key-router.ts';
+
+const openTestTabs = tabsOnOneEngine();
 
 const NOTES_KEYS = `<script>var keys = []; onkeydown = (event) => void keys.push(event.key);</script>`;
 
