@@ -177,7 +177,7 @@ export async function createView(parts: ViewParts): Promise<LiveView> {
       link: own.link,
       sessions,
       key,
-      settings: settingsOf(options),
+      settings: settingsOf(options, parts.kind),
       place: place.current,
       document: parts.kind.document,
     };
@@ -199,7 +199,7 @@ export async function createView(parts: ViewParts): Promise<LiveView> {
     // The page answers nothing until its first navigation is over, which may need its place in the window.
     await Promise.all([
       sessions.prepareView(live, { hasDocument: true }),
-      own.link.command('adopt', popup.question, key, settingsOf(options), place.current),
+      own.link.command('adopt', popup.question, key, settingsOf(options, parts.kind), place.current),
     ]);
   }
 
@@ -330,8 +330,10 @@ function closesItself(events: Emitter<ViewEvents>): Promise<never> {
   });
 }
 
-function settingsOf({ partition, background = '#ffffff' }: ViewOptions): FrameViewSettings {
-  return { partition, background, transparent: background === 'transparent' };
+function settingsOf(options: ViewOptions, { fill, helper }: ViewKind): FrameViewSettings {
+  const { partition, local, background = '#ffffff' } = options;
+  const isTab = !(local || fill || helper);
+  return { partition, isTab, background, transparent: background === 'transparent' };
 }
 
 /** Where the person is in the page: how far it is scrolled, and in which of its fields the person was. */

@@ -76,6 +76,8 @@ export interface ReportedNewWindow {
 
 export interface FrameViewSettings {
   readonly partition: string;
+  /** More views of its partition are to be expected. */
+  readonly isTab: boolean;
   readonly transparent: boolean;
   readonly background: string;
 }
@@ -170,6 +172,8 @@ export function framePage(keyOf: typeof shortcutKey, markOf: typeof againMark): 
   /** How much of the light the panels' backdrop takes. */
   const DIMMING = 0.27;
   const HAND_OVER_MS = 100;
+  /** About how long the process for blank pages stays after the last view of its partition. */
+  const BLANK_STAYS_MS = 10_000;
   /** How far a pinch has to go for one step of the zoom: what one by a tenth adds up to, as in the pages. */
   const ZOOM_STEP = 10;
   const [header, main] = ['header', 'main'].map((name) => document.querySelector(name)) as [
@@ -178,6 +182,7 @@ export function framePage(keyOf: typeof shortcutKey, markOf: typeof againMark): 
   ];
   const views = new Map<string, ViewElement>();
   const zooms = new Map<string, number>();
+  const blanks = new Map<string, ViewElement>();
   const questions = new Map<number, Held>();
   // The engine answers a dialog itself as soon as nobody holds it any more.
   const dialogs = new Map<string, unknown>();
@@ -246,6 +251,26 @@ export function framePage(keyOf: typeof shortcutKey, markOf: typeof againMark): 
     applyPlace(element, place);
     element.style.setProperty('--height', String(views.size));
     return element;
+  }
+
+  /**
+   * Keeps the process in which the views of a partition begin. Blank pages share one, which the engine ends when the
+   * last of them goes on to a website, in a process of that page's own. The next view would have to wait for another.
+   */
+  function keepBlank(partition: string): void {
+    if (blanks.has(partition)) return;
+    const blank = document.createElement('controlledframe') as ViewElement;
+    blank.partition = partition;
+    blank.style.display = 'none';
+    blank.src = 'about:blank';
+    blanks.set(partition, blank);
+    main.append(blank);
+  }
+
+  function dropBlank(partition: string): void {
+    if ([...views.values()].some((view) => view.partition === partition)) return;
+    blanks.get(partition)?.remove();
+    blanks.delete(partition);
   }
 
   /**
@@ -357,6 +382,7 @@ export function framePage(keyOf: typeof shortcutKey, markOf: typeof againMark): 
       const element = create(view, settings, place);
       element.src = url;
       main.append(element);
+      if (settings.isTab) keepBlank(settings.partition);
     },
     adopt(question, view, settings, place) {
       const element = create(view, settings, place);
@@ -376,6 +402,7 @@ export function framePage(keyOf: typeof shortcutKey, markOf: typeof againMark): 
       // Before it goes: that very moment the keyboard is given to another one.
       for (const known of [views, zooms, dialogs, holders]) known.delete(view);
       element?.remove();
+      if (element) setTimeout(dropBlank, BLANK_STAYS_MS, element.partition);
       rescueKeyboard(view);
     },
     place(view, place) {
