@@ -110,11 +110,18 @@ test('the spaces of a sentence that is typed on answer nothing', async () => {
   expect(await answers(page)).toBe(1);
 });
 
-test.each(['Shift', 'Backspace', 'Dead'])(
+test.each(['Shift', 'Backspace', 'Dead', 'Tab'])(
   'whoever types on after a pause, beginning with %s, answers nothing with the next space',
   async (first) => {
     const page = await open();
-    await page.evaluate('ask(); question.firstElementChild.focus()');
+    await page.evaluate(`{
+      const [button, field] = question.children;
+      const other = document.createElement('button');
+      other.onclick = button.onclick;
+      field.replaceWith(other);
+      ask();
+      button.focus();
+    }`);
     await page.clock.runFor(1_100);
     const cdp = await page.context().newCDPSession(page);
     await cdp.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key: first, code: first });
@@ -122,6 +129,21 @@ test.each(['Shift', 'Backspace', 'Dead'])(
     expect(await answers(page)).toBe(0);
   },
 );
+
+test('in a pause of writing no space answers it before another key or click does something there', async () => {
+  const page = await open();
+  await page.evaluate('ask(0, true); question.firstElementChild.focus()');
+  for (let spaces = 0; spaces < 2; spaces += 1) {
+    await page.clock.runFor(1_100);
+    await page.keyboard.press(' ');
+  }
+  expect(await answers(page)).toBe(0);
+  await page.clock.runFor(1_100);
+  await page.keyboard.press('Tab');
+  await page.keyboard.press('Shift+Tab');
+  await page.keyboard.press(' ');
+  expect(await answers(page)).toBe(1);
+});
 
 test('the rest of a text that it interrupts answers nothing from a field of its own', async () => {
   const page = await open();

@@ -2,8 +2,8 @@
  * Keeps a question from being answered by presses that were meant for what was there before. It takes no click, key or
  * held key until it has been seen in one place for half a second, and nobody has pressed anything on it meanwhile;
  * `aria-disabled` says so for that long. Call it when the question is drawn; the result ends the watch. What has to be
- * read first takes at least `readingMs`. `interrupts`: it comes in the middle of a text, whose rest may land in a field of
- * its own and must not answer it.
+ * read first takes at least `readingMs`. `interrupts`: it comes in the middle of a text, perhaps in a long pause. The rest
+ * of that may land in a field of its own and must not answer it, nor may a space that would be the first key.
  *
  * Self-contained: the host and the shell also send it into pages as source text. A page whose whole view comes or moves
  * hears of it by an event `moved` on its window.
@@ -80,13 +80,18 @@ export function ignoreEarlyPresses(question: HTMLElement, readingMs = 0, interru
 
   /**
    * Whether somebody types on. Letters and corrections press nothing. Whoever types on, and so doesn't look here, would
-   * answer with the next space.
+   * answer with the next space, or with one that comes first after a pause. So would who has gone to the next field by
+   * Tab; in a list that is in use a letter chooses.
    */
-  function writesOn(event: Event): boolean {
-    if (isInUse || !(event instanceof view.KeyboardEvent) || onlyWrites(event)) return false;
+  function writesOn(event: Event): event is KeyboardEvent {
+    if (!(event instanceof view.KeyboardEvent) || onlyWrites(event)) return false;
     const { key, ctrlKey, altKey, metaKey } = event;
-    const writes = key.length === 1 || /^(Dead|Process|Backspace|Delete)$/.test(key);
-    return writes && key !== ' ' && !ctrlKey && !altKey && !metaKey;
+    if (ctrlKey || altKey || metaKey) return false;
+    if (key === ' ') return interrupts && !isInUse;
+    const [target] = event.composedPath();
+    // Whoever goes there from a field of the question may still hold its last letter.
+    const isOnButton = event.type === 'keydown' && target instanceof view.HTMLButtonElement;
+    return (isOnButton || !isInUse) && (key.length === 1 || /^(Dead|Process|Backspace|Delete)$/.test(key));
   }
 
   /** Whether a key does nothing by itself. Shift may just as well begin the next sentence of a letter. */
@@ -111,10 +116,11 @@ export function ignoreEarlyPresses(question: HTMLElement, readingMs = 0, interru
     // What a script presses was not meant for anything else.
     if (!event.isTrusted || isModifier(event) || !event.composedPath().includes(question)) return;
     if (writesOn(event)) {
+      isInUse = false;
       if (place) wait(WAIT_AFTER_EARLY_MS);
-      return;
-    }
-    if (counts(event)) {
+      // Of all that is written only a space would press a button.
+      if (event.key !== ' ') return;
+    } else if (counts(event)) {
       // Letters that come with the question may be the rest of a word that was begun before it.
       if (performance.now() >= readyAt) isInUse = true;
       else if (interrupts && place) wait();

@@ -28,6 +28,8 @@ export interface ReportedKey extends KeyPress {
   readonly isMissed?: boolean;
   /** No key, but a press of the mouse that waits behind such. */
   readonly isPointer?: boolean;
+  /** The person has pressed it in a field for text. */
+  readonly isInText?: boolean;
 }
 
 /** How a page keeps the person's keys, while it has the keyboard and what they type is not meant for it. */
@@ -144,7 +146,13 @@ export function watchKeys(
     taken,
     rule,
     ...(event === pressOfLoan && { isOfLoan: true }),
+    ...(isInText(event) && { isInText: true }),
   });
+
+  function isInText(event: KeyboardEvent): boolean {
+    const [target] = event.composedPath();
+    return target instanceof Element && target.matches(':read-write') && !isAutomations(event);
+  }
 
   const report = (press: ReportedKey) => end.send(channel, press);
 

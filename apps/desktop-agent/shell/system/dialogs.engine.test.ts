@@ -126,7 +126,7 @@ test('what is typed right after the answer to a question arrives whole where the
   await page.pointer({ type: 'click', x: 20, y: 20 });
   await expect.poll(() => page.state.focused).toBe(true);
   const { session } = insideOf(started.shell).framePages.any(window);
-  for (const answer of ['Enter', ' ', 'Enter']) {
+  for (const answer of [' ', 'Enter', 'Enter']) {
     const asked = started.shell.dialogs.message({ window, message: 'Leave?', buttons: ['Stay', 'Leave'] });
     await expect.poll(person.read).toContain('Leave?');
     await person.key(answer);
@@ -139,6 +139,20 @@ test('what is typed right after the answer to a question arrives whole where the
   await expect
     .poll(() => page.evaluate('document.querySelector("input").value'))
     .toBe('Dear Ada, '.repeat(3));
+});
+
+test('a question that comes in a pause of writing takes no space for an answer', async () => {
+  const { page } = window;
+  await page.load('data:text/html,<input autofocus>');
+  await page.pointer({ type: 'click', x: 20, y: 20 });
+  await expect.poll(() => page.state.focused).toBe(true);
+  await page.press({ key: 'A' });
+  await expect.poll(() => page.evaluate('document.querySelector("input").value')).toBe('A');
+  const asked = started.shell.dialogs.message({ window, message: 'Delete all?', buttons: ['OK', 'Cancel'] });
+  await expect.poll(person.read).toContain('Delete all?');
+  await person.key(' ');
+  await person.key('Escape');
+  expect(await asked).toMatchObject({ button: 1 });
 });
 
 test('a question waits for the end of a word, and gives way to a key that leads to another page', async () => {
