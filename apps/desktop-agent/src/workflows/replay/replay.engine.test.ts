@@ -1219,6 +1219,9 @@ test.each<[string, object, string[], string | null]>([
   ['not by the value that is the word of another one', { 0: '1', 1: '2' }, ['1', '2'], '2'],
   ['also where more are in it now', { 1: 'Hall (7)' }, ['1', 'Hall (3)'], 'Hall (7)'],
   ['not where only the price told it from others', ROOMS, ['2', 'Hall €9'], null],
+  ['also where they have grown', { 1: 'Bar', 2: 'Hall by the sea' }, ['2', 'Hall'], 'Hall by the sea'],
+  ['not where another one has grown out of them', { 1: 'Hall by the sea', 2: 'Bar' }, ['2', 'Hall'], null],
+  ['not where its number has grown', { 1: 'Hall 1 000' }, ['1', 'Hall 1'], null],
   ['by its value alone where the words were not noted', ROOMS, ['1'], 'Aula'],
 ])('an entry of a list is chosen by its words, %s', async (_how, entries, [value, name], expected) => {
   const options = Object.entries(entries).map(([key, words]) => `<option value="${key}">${words}</option>`);
@@ -1235,6 +1238,15 @@ test.each<[string, object, string[], string | null]>([
   if (expected) await replay();
   else await expect(replay()).rejects.toThrow('no longer offers what you chose');
   expect(await page.locator('#a option:checked').textContent()).toBe(expected ?? '');
+});
+
+test('a list that already stands on what was chosen is left as it is', async () => {
+  const { replay, page } = await openReplay(
+    `<select id="a" onchange="value = 'Bar'"><option>Bar<option selected>Hall</select><p>Done</p>`,
+    [{ action: 'select', selector: '#a', value: 'Hall', options: ['Hall'] }],
+  );
+  await replay();
+  expect(await page.inputValue('#a')).toBe('Hall');
 });
 
 test('a choice that a list no longer has is told as that, and not to the AI', async () => {
