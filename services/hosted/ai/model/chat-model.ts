@@ -91,10 +91,7 @@ const EXTRAS = ['response_format', 'stream_options', 'temperature', 'system'] as
 type Extra = (typeof EXTRAS)[number];
 type Objection = Extra | 'length' | 'pictures' | 'request';
 
-/**
- * How long the model may be silent. One on the person's own machine may have to be loaded first. The planner
- * is given up on after 120 seconds.
- */
+/** How long the model may be silent. One on the person's own machine may have to be loaded first. */
 const SILENCE_MS = 90_000;
 /** How many tokens a server reads in a second at least. Many are silent while they do. */
 const READING_RATE = 30;

@@ -36,7 +36,7 @@ function createClock() {
 
 test.each([
   ['silent', 0, 20],
-  ['busy', 15, 120],
+  ['busy', 15, 290],
 ])('a %s planner is waited for', async (_, beatEvery, patience) => {
   const clock = createClock();
   const started = Promise.withResolvers<() => void>();

@@ -39,7 +39,11 @@ export interface PlannerCallOptions {
 }
 
 const DEFAULT_TIMEOUT_MS = 20_000;
-export const LONGEST_PLANNING_MS = 120_000;
+/**
+ * A model on the person's own machine may read and think for minutes. Its service gives up after 280 seconds, and says
+ * why.
+ */
+export const LONGEST_PLANNING_MS = 290_000;
 
 /** Asks the hosted planner what to do. Fails only when the turn itself is stopped. */
 export async function planConversationTurn(
