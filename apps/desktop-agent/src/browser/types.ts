@@ -84,14 +84,23 @@ export interface ReplayRecoveryRequest {
   readonly recordedWorkflow: RecordedWorkflowFacts;
   /** What went wrong so far. */
   readonly failure: string;
+  /** What the step that failed was to enter, in words. Empty where that is nothing, or a secret. */
+  readonly missing: string;
+  /** What stands in the fields of the page, but for secrets. */
+  readonly formState: readonly object[] | null;
   readonly attempt: number;
-  /** What the replay fills in, by which a request is known that takes it along. No AI is told. */
+  /** What the replay fills in, by which a request is known that takes it along. */
   readonly entered: readonly string[];
   readonly witness: RecoveryWitness;
   /** Waits until the page has answered to an action. */
   comeToRest(): Promise<void>;
-  /** Whether the recorded steps can be taken up again. They know what was typed, which no AI is told. */
+  /** Whether the recorded steps can be taken up again. They know all that was typed. */
   isWayFree(): Promise<boolean>;
+  /**
+   * The text that another step than the failed one has put into a field, or is to put there. Nobody enters anything else:
+   * it would be a guess. Null for all other fields.
+   */
+  recordedText(field: Locator): Promise<string | null>;
 }
 
 /** Is told of each action of a recovery beforehand. What it returns is called once the action is done. */

@@ -110,7 +110,7 @@ export const answerGuides = {
   verifyTaskEvidenceWithAI: guide({
     purpose: `Judge whether the answer does what the request asks, by the evidence alone. Split the request into its requirements and check each one. Be strict: what the evidence does not show is not satisfied.
 Of a connected app the evidence is a transcript of tool calls. Judge only the part of the request that its goal names; a later line of the request changes both. A call with approval was made, and its result shows what came of it. What no call has changed is as it was. With resultScope, an answer that says that it is partial need cover only what was read.
-With verificationContext "recorded_replay", recorded steps were repeated, and the evidence is the page as it then stands and the files that were downloaded; expectedReviewUrl is where it should stand. With approvalRequired the last step, which saves or sends, has not been done: judge whether everything is filled in and ready for it. An entry that is there already comes from an earlier time and proves nothing.`,
+With verificationContext "recorded_replay", recorded steps were repeated, and the evidence is the page as it then stands and the files that were downloaded; expectedReviewUrl is where it should stand. With approvalRequired the last step, which saves or sends, has not been done: judge whether everything is filled in and ready for it. An entry that is there already comes from an earlier time and proves nothing. With deterministicFailure a step could not be done: what belonged there has to have come about in another way.`,
     form: record({
       checks: list(
         record({

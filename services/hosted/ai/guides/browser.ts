@@ -19,7 +19,8 @@ export const browserGuides = {
   planSandboxedBrowserSteps: guide({
     purpose: `Plan up to eight steps on a website for the command. Operations: goto (url), click_text (text), fill_label
 (label, value), fill_placeholder (placeholder, value), press (key), wait (text), extract_text (selector). Unless
-allowStateChanges is true, leave out every step that sends or changes something.`,
+allowStateChanges is true, leave out every step that sends or changes something. Where page.formState tells what stands in
+the fields, fill in only what is missing there.`,
     form: record({
       goal: text,
       page_url: text,

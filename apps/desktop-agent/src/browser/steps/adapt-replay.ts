@@ -1,6 +1,7 @@
 // Brings a page to the outcome of a recording whose steps no longer lead there. Nothing is ever sent.
 import type { ElementHandle, Page } from 'playwright-core';
 
+import { isOneOf } from '#shared/checks.ts';
 import { parseWebUrl } from '#shared/web/web-url.ts';
 import { runExternalOperation } from '../../execution/external-operation.ts';
 import {
@@ -9,7 +10,7 @@ import {
 } from '../../execution/request-cancellation.ts';
 import type { HostedAI } from '../../hosted/ai/hosted-ai.ts';
 import type { BrowserRuntime } from '../../runtime/browser-runtimes.ts';
-import { originOf } from '../computer-use/action-checks.ts';
+import { authorizeReadOnlyComputerAction, originOf, refused } from '../computer-use/action-checks.ts';
 import {
   type ComputerUseTools,
   isComputerUseEnabled,
@@ -46,10 +47,17 @@ export async function adaptRecordedWorkflowReplay(
 
   async function bySight(trace: unknown[]): Promise<void> {
     if (!isComputerUseEnabled(process.env)) return;
-    const { goal, recordedWorkflow, witness } = request;
-    const run = await runReadOnlyComputerUse(page, goal, {
+    const { goal, missing, recordedWorkflow, witness } = request;
+    const run = await runReadOnlyComputerUse(page, `${goal}\n${missing}`.trim(), {
       tools,
       recordedWorkflow,
+      async authorizeAction(proposed, at) {
+        const usesKeys = isOneOf(proposed.action.type, ['type', 'keypress']);
+        const isRecorded = usesKeys && (await request.recordedText(page.locator(':focus'))) !== null;
+        return isRecorded
+          ? refused('computer_use_write_blocked')
+          : authorizeReadOnlyComputerAction(proposed, at);
+      },
       recordAction: witness.recordAction,
       verifyOutcome: async () => ({ ok: true }),
     });
@@ -71,13 +79,15 @@ export async function adaptRecordedWorkflowReplay(
       return held !== undefined;
     };
     try {
-      for (const step of await planRecovery(tools, page, request)) {
-        const run = PLAN_STEPS.get(step.op);
-        if (!run || (step.op === 'goto' && parseWebUrl(step.url)?.origin !== origin)) return;
-        await waitForBrowserStepReady(page, step);
+      for (const planned of await planRecovery(tools, page, request)) {
+        const run = PLAN_STEPS.get(planned.op);
+        if (!run || (planned.op === 'goto' && parseWebUrl(planned.url)?.origin !== origin)) return;
+        await waitForBrowserStepReady(page, planned);
         await assertBrowserPageUnprotected(page);
-        const element = await planStepElement(page, step);
+        const element = await planStepElement(page, planned);
         if (originOf(page) !== origin) return;
+        const text = planned.op.startsWith('fill_') && element ? await request.recordedText(element) : null;
+        const step = text === null ? planned : { ...planned, value: text };
         const noteDone = await request.witness.captureSandboxReplayStep(page, step, element);
         if (step.op.startsWith('fill_')) await barrier.fill(true, [step.value]);
         else if (step.op === 'press' || step.op === 'click_text') {
@@ -107,8 +117,11 @@ async function planRecovery({ ai, productPolicy }: Tools, page: Page, request: R
   const { data: plan } = await ai.planSandboxedBrowserSteps({
     command: request.goal,
     recordedWorkflow: request.recordedWorkflow,
-    page: await collectCompactBrowserEvidence(page, productPolicy),
-    planningContext: { kind: 'recorded_replay', failure: request.failure.slice(0, 1200) },
+    page: { ...(await collectCompactBrowserEvidence(page, productPolicy)), formState: request.formState },
+    planningContext: {
+      kind: 'recorded_replay',
+      failure: `${request.missing} ${request.failure}`.trim().slice(0, 1200),
+    },
     allowStateChanges: false,
     preserveCurrentPage: true,
   });

@@ -220,7 +220,7 @@ function sanitizeBeside(value: unknown): RecordedTarget['beside'] {
 }
 
 /** Whether a step puts something into a field for secrets, or a secret into any field. */
-export function isSensitiveRecordedStep(step: GivenStep): boolean {
+export function isSensitiveRecordedStep(step: GivenStep | RecordedStep): boolean {
   if (!isOneOf(step.action, ['fill', 'drag'])) return false;
   const { autocomplete, inputType } = membersOf(step.control);
   // Many lists with a search ask for a new password there, only to keep the browser's suggestions away.
@@ -235,7 +235,10 @@ export function isSensitiveRecordedStep(step: GivenStep): boolean {
   );
 }
 
-const allSelectors = ({ selectors, selector }: GivenStep) => [...listOf(selectors), selector];
+const allSelectors = ({ selectors, selector }: Pick<GivenStep, 'selectors' | 'selector'>) => [
+  ...listOf(selectors),
+  selector,
+];
 const cut = (value: unknown, longest: number) => textOf(value).trim().slice(0, longest);
 /** An address without a login, and without what makes whoever opens it signed in. */
 function webAddress(value: unknown): string | undefined {

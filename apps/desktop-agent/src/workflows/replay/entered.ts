@@ -3,7 +3,7 @@ import type { Locator, Page } from 'playwright-core';
 
 import { isOneOf } from '#shared/checks.ts';
 import type { RecordedStep } from '#shared/workflows/recording.ts';
-import { enteredIn } from './elements.in-page.ts';
+import { enteredIn, textInField } from './elements.in-page.ts';
 import { recordedElementLocator } from './find-element.ts';
 
 interface Entry {
@@ -73,6 +73,32 @@ export async function findUndone(entered: Entered): Promise<RecordedStep | null>
     if (plain(before) === plain(after) || saysNothing || page.isClosed()) continue;
     const now = await recordedElementLocator(page, step);
     if (now && (await read(now)) === before) return step;
+  }
+  return null;
+}
+
+/**
+ * The text that belongs into a field by the recording: what an earlier step has left there, else what a later one will
+ * enter. Null where none does, and for the field of the step that failed.
+ */
+export async function findRecordedText(
+  page: Page,
+  field: Locator,
+  { steps, stepIndex }: { readonly steps: readonly RecordedStep[]; readonly stepIndex: number },
+  failed?: RecordedStep,
+): Promise<string | null> {
+  const element = await field.elementHandle({ timeout: 1000 }).catch(() => null);
+  if (!element) return null;
+  const isOfField = async (step: RecordedStep) => {
+    const own = step.action === 'fill' ? await recordedElementLocator(page, step) : null;
+    return own?.evaluate((one, other) => one === other, element, { timeout: 1000 }).catch(() => false);
+  };
+  if (failed && (await isOfField(failed))) return null;
+  const done = steps.slice(0, stepIndex).reverse();
+  for (const step of [...done, ...steps.slice(stepIndex)]) {
+    if (!(await isOfField(step))) continue;
+    const mayStay = step.change || done.includes(step);
+    return (mayStay && (await element.evaluate(textInField))) || (step.value ?? '');
   }
   return null;
 }

@@ -1249,12 +1249,41 @@ test('a list that already stands on what was chosen is left as it is', async () 
   expect(await page.inputValue('#a')).toBe('Hall');
 });
 
-test('a choice that a list no longer has is told as that, and not to the AI', async () => {
+test.each<[string, Partial<RecordedStep>, boolean]>([
+  ['is told as that, also to the AI', {}, true],
+  ['is no business of the AI where it is a secret', { control: { autocomplete: 'cc-exp-month' } }, false],
+])('a choice that a list no longer has %s', async (_what, more, isTold) => {
   const { replay, ai } = await openReplay('<select id="a"><option>Greenhouse</option></select>', [
-    { action: 'select', selector: '#a', label: 'Room', value: 'Green' },
+    { action: 'select', selector: '#a', label: 'Room', value: 'Green', ...more },
   ]);
   await expect(replay()).rejects.toThrow('“Room” no longer offers what you chose');
-  expect(JSON.stringify(ai.planSandboxedBrowserSteps.mock.calls)).not.toMatch(/Green\b/);
+  expect(/Green\b/.test(JSON.stringify(ai.planSandboxedBrowserSteps.mock.calls))).toBe(isTold);
+});
+
+test('who mends a replay sees what stands in the fields, and puts no guess in place of what was typed', async () => {
+  const { replay, ai, page } = await openReplay(
+    `<label>Teas <input id="a"></label><select id="b"><option>Rough</select><label>Code <input id="c"></label>
+     <label>Town <input id="d"></label><input name="otp" value="424242">
+     <button onclick="out.textContent = 'Done: ' + [a, c, d].map(({ value }) => value)">Find</button>${OUT}`,
+    [
+      { action: 'fill', selector: '#a', value: 'green' },
+      { action: 'select', selector: '#b', value: 'Fine' },
+      { action: 'fill', selector: '#c', value: 'A7' },
+      click('Find'),
+    ],
+  );
+  const fill = (label: string, value: string) => ({ op: 'fill_label', label, value });
+  const find = { op: 'click_text', text: 'Find' };
+  ai.planSandboxedBrowserSteps.mockResolvedValue(
+    planOf(fill('Teas', 'green tea'), fill('Code', '1'), fill('Town', 'Ulm'), find),
+  );
+  expect(await replay()).toMatchObject({ adaptiveStepCount: 4 });
+  expect(await page.innerText('#out')).toBe('Done: green,A7,Ulm');
+  const { page: seen } = ai.planSandboxedBrowserSteps.mock.lastCall?.[0] ?? {};
+  expect(seen).toMatchObject({ formState: [{ label: 'Teas', value: 'green' }, {}, {}, {}] });
+  expect(JSON.stringify(seen)).not.toContain('424242');
+  // Whoever judges the outcome knows what was not chosen.
+  expect(JSON.stringify(ai.verifyTaskEvidenceWithAI.mock.lastCall)).toContain('“Fine”');
 });
 
 test('nobody is asked to verify anything where at most the page was opened, or to go on where it can’t be', async () => {

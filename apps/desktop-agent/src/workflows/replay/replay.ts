@@ -1,10 +1,10 @@
 // Replays a recorded workflow, and proves that it worked.
 
-import type { Page } from 'playwright-core';
+import type { Locator, Page } from 'playwright-core';
 import type { ReplyData } from '#shared/ai/replies/replies.ts';
 
 import { BRAND_NAME } from '#shared/brand-config.ts';
-import { textOf } from '#shared/checks.ts';
+import { isOneOf, textOf } from '#shared/checks.ts';
 import { codedError, errorMessage } from '#shared/coded-error.ts';
 import { oneLine } from '#shared/text/one-line.ts';
 import { parseWebUrl, plainHostname } from '#shared/web/web-url.ts';
@@ -39,6 +39,7 @@ import { normalizeDomain, riskLevelOf } from '../library/definitions.ts';
 import type { WorkflowLibrary } from '../library/library.ts';
 import {
   deedName,
+  isSensitiveRecordedStep,
   REUSED_RESULT,
   recordedWorkflowFacts,
   recordedWorkflowOutcomeGoal,
@@ -49,7 +50,7 @@ import {
 } from '../recording/recording-format.ts';
 import type { ReplayOptions } from '../saved-workflows.ts';
 import { selectRecordedWorkflowPage } from './addresses.ts';
-import { findUndone, leaveLastField } from './entered.ts';
+import { findRecordedText, findUndone, leaveLastField } from './entered.ts';
 import { comeToRest } from './patience.ts';
 import { createReplayRepairCapture } from './repair-capture.ts';
 import type { AnalyzeRecording } from './safety-analysis.ts';
@@ -68,6 +69,7 @@ import {
 } from './walk-steps.ts';
 
 const MOST_RECOVERIES = 2;
+const LONGEST_TOLD = 600;
 const LOST_FORMAT =
   'Not all of the text has the format that you gave it, such as links or lists: check it before you use it.';
 const PAGE_IN_USE =
@@ -291,15 +293,20 @@ async function reachOutcome(
     const witness = createReplayRepairCapture();
     const findWay = walk.failure ? await watchForWay(stage, walk) : async () => null;
     const pagesBefore = stage.context.pages();
+    const failed = walk.failure ? steps[walk.stepIndex] : undefined;
+    const missing = failed ? whatIsMissing(failed) : '';
     const request = {
       goal: facts.requestedOutcome,
       recordedWorkflow: facts,
       failure,
+      missing,
+      formState: outcome.verification.fields,
       attempt,
       entered,
       witness,
       comeToRest: () => comeToRest(stage.traffic, tools.patience, typing),
       isWayFree: async () => (await findWay()) !== null,
+      recordedText: (field: Locator) => findRecordedText(stage.page, field, walk, failed),
     };
     const recovery = await keepingPlace(stage.page, () =>
       tools.adaptRecordedWorkflowReplay(stage.runtime, stage.page, request),
@@ -328,7 +335,9 @@ async function reachOutcome(
       outcome.mendedSteps = wasInWay ? null : outcome.mendedSteps && [...outcome.mendedSteps, ...done];
     }
     const { adaptiveStepCount } = outcome;
-    outcome.verification = await verify({ adaptiveStepCount, ...(!isResumed && { failure }) });
+    // Whoever judges what was done in place of a step has to know what belonged there.
+    const leftToJudge = isResumed ? {} : { failure: `${failure} ${missing}`.trim() };
+    outcome.verification = await verify({ adaptiveStepCount, ...leftToJudge });
     const held = isResumed && needsApproval(outcome.verification);
     if (held) throw held;
     throwIfRequestCancelled();
@@ -337,6 +346,15 @@ async function reachOutcome(
   if (outcome.verification.verified) return outcome;
   const detail = oneLine(failure || 'The live page does not prove the saved outcome.', 600);
   throw new Error(`The saved steps did not produce a verified result. ${detail}`);
+}
+
+/** What a step was to enter, for the AI that goes on from there. A text too long to be told whole isn't told at all. */
+function whatIsMissing(step: RecordedStep): string {
+  const { action, value = '', values = [value], options = values, change } = step;
+  const words = options.map((one) => `“${one}”`).join(', ');
+  const isTold = isOneOf(action, ['fill', 'select']) && !change && words.length < LONGEST_TOLD;
+  if (!isTold || isSensitiveRecordedStep({ ...step, action: 'fill' })) return '';
+  return `Still to be ${action === 'fill' ? 'filled in' : 'chosen'} in ${stepName(step)}: ${words}.`;
 }
 
 /** The steps that were not done, which the person is told. The page may show the outcome all the same. */
@@ -434,7 +452,7 @@ function heldError(what: string): Error {
   );
 }
 
-/** The error when a page has undone a step. No AI can mend that: it never learns what was typed. */
+/** The error when a page has undone a step. It would do so again, whoever tried. */
 function undoneError(step: RecordedStep): Error {
   const what = `The page has set ${stepName(step)} back to what stood there before.`;
   return new Error(`${what} Check what is filled in there, or run the automation again.`);

@@ -93,7 +93,7 @@ export async function verifyRecordedWorkflowOutcome(
   const { url, title, visibleText, fields } = seen;
   const files = traffic?.downloads.length ? { downloads: traffic.downloads } : {};
   const outcomeKey = fields && digest([url, oneLine(visibleText), { title, fields, ...files }]);
-  const shown = { outcomeKey, url, title, visibleText, evidence: `${title} · ${url}` };
+  const shown = { outcomeKey, url, title, visibleText, fields, evidence: `${title} · ${url}` };
   const recorded = replayed.recording.steps.filter(({ action }) => action !== 'goto');
   const isUntouched = recorded.length === leftOut.length && !adaptiveStepCount;
   // At most the page was opened: whatever stands there proves nothing.

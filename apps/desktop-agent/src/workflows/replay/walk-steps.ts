@@ -513,7 +513,6 @@ function recordedReplayFailureMessage(step: RecordedStep, index: number, error: 
     return `${stopped} ${what}. Review this step or record it again.`;
   }
   if (text === OPTION_GONE) {
-    // Without the choice itself: what was entered is never told to the AI that tries to go on from here.
     return `${stopped} the ${control} no longer offers what you chose. Choose on the open page yourself, or record it again.`;
   }
   if (/outside of the viewport|not visible|intercepts pointer events|timeout/.test(text)) {
