@@ -46,7 +46,7 @@ async function openReplay(markup: TestPage, steps: RecordedStep[], path = '', na
       parseReply('verifyTaskEvidenceWithAI', {
         ok: true,
         acceptance: { accepted: String(answer).includes('Done') },
-        data: { reason: 'Looked.' },
+        data: { reason: 'Looked' },
       }),
     ),
     planSandboxedBrowserSteps: vi.fn(async (_facts: JsonRecord) => planOf()),
@@ -834,7 +834,7 @@ test('an unchanged outcome needs no AI, which never learns a selector, a typed v
 
   await page.reload();
   library.recordWorkflowRun = () => Promise.reject(new Error('The disk is full.'));
-  expect(await replay()).toMatchObject({ answer: 'Replayed “Do it”.' });
+  expect(await replay()).toMatchObject({ answer: 'Replayed “Do it”. Looked.' });
   expect(
     [ai.analyzeRecordedWorkflowWithAI, ai.verifyTaskEvidenceWithAI].map(({ mock }) => mock.calls.length),
   ).toEqual([1, 1]);
@@ -1208,7 +1208,7 @@ test.each<[string, RecordedStep[]]>([
     expect(ai.verifyTaskEvidenceWithAI.mock.calls).toMatchObject([
       [{ evidenceCache: { extractedData: { approvalRequired: true } } }],
     ]);
-    expect(await replay({ startsAnew: true })).toMatchObject({ answer: `Replayed “Do it”. ${rest}` });
+    expect(await replay({ startsAnew: true })).toMatchObject({ answer: `Replayed “Do it”. Looked. ${rest}` });
   },
 );
 
@@ -1437,7 +1437,7 @@ test('a changed page is mended once, and the mended way is kept', async () => {
     previousRecording: { steps: [{}, { label: 'More' }] },
   });
   await page.reload();
-  expect(await replay()).toMatchObject({ answer: 'Replayed “Do it”.', adaptiveAttemptCount: 0 });
+  expect(await replay()).toMatchObject({ answer: 'Replayed “Do it”. Looked.', adaptiveAttemptCount: 0 });
 });
 
 test.each<[string, string, string, boolean]>([

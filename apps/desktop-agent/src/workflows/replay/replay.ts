@@ -375,8 +375,9 @@ async function saveRepair(tools: ReplayTools, plan: Plan, outcome: Outcome): Pro
   if (!analysis.ok || analysis.data.recording_complete !== true || !allowsAll(analysis.data, repaired))
     return false;
   if (!(await tools.library.saveVerifiedRecordingRepair(workflow, repaired))) return false;
-  const { outcomeKey, confidence: outcomeConfidence } = verification;
-  await tools.records.add(facts.requestedOutcome, repaired, { analysis, outcomeKey, outcomeConfidence });
+  const { outcomeKey, confidence: outcomeConfidence, reason: outcomeReason } = verification;
+  const accepted = { outcomeKey, outcomeConfidence, outcomeReason };
+  await tools.records.add(facts.requestedOutcome, repaired, { analysis, ...accepted });
   return true;
 }
 

@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { atomicWriteJson } from '#common/storage/atomic-write.ts';
 import { type JsonRecord, membersOf } from '#shared/checks.ts';
 import { parseJson } from '#shared/parse-json.ts';
+import { currentExecution } from '../../execution/scope.ts';
 import { digest } from '../../hosted/digest.ts';
 import { sanitizeRecording } from '../recording/recording-format.ts';
 
@@ -19,6 +20,8 @@ export interface ReplayValidationRecord {
   /** Of the last outcome that the verifier accepted after a replay without mishap. */
   readonly outcomeKey?: string | null;
   readonly outcomeConfidence?: number;
+  /** What the verifier said of it, for the person. */
+  outcomeReason?: string;
 }
 
 export type ValidationRecords = ReturnType<typeof createValidationRecords>;
@@ -36,6 +39,7 @@ export function createValidationRecords(rootDir: string) {
 
   async function add(goal: string, recording: unknown, members: ReplayValidationRecord): Promise<void> {
     const record = { ...(await read(goal, recording)), ...members };
+    if (currentExecution()?.privateSession) delete record.outcomeReason;
     await atomicWriteJson(fileOf(goal, recording), record).catch(() => {});
   }
 

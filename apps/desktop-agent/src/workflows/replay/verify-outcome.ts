@@ -118,15 +118,17 @@ export async function verifyRecordedWorkflowOutcome(
   if (isComparable && outcomeKey === record.outcomeKey) {
     const reason = 'Recorded steps completed and the previously verified page evidence is unchanged.';
     const confidence = Number(record.outcomeConfidence) || 0;
-    return { ...shown, verified: true, reason, confidence, answer: `Replayed ${reached}.${notReached}` };
+    const seenBefore = textOf(record.outcomeReason);
+    const answer = `Replayed ${reached}. ${seenBefore}`.trim() + notReached;
+    return { ...shown, verified: true, reason, confidence, answer };
   }
 
   const { ok, acceptance, data, error } = await askVerifier(tools.ai, seen, replayed);
   const verified = ok && acceptance.accepted;
   const { confidence } = data;
-  const said = oneLine(data.reason || error, 1200);
-  if (verified && isComparable)
-    await tools.records.add(goal, workflow.recording, { outcomeKey, outcomeConfidence: confidence });
+  const said = oneLine(data.reason || error, 1200).replace(/[^.!?…]$/, '$&.');
+  const accepted = { outcomeKey, outcomeConfidence: confidence, outcomeReason: said };
+  if (verified && isComparable) await tools.records.add(goal, workflow.recording, accepted);
   return {
     ...shown,
     verified,

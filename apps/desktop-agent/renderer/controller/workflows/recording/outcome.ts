@@ -1,7 +1,9 @@
 // Tells what has become of a recording.
 
+import { isFinalRecordedAction } from '#shared/catalog/recorded-control.ts';
+import { isOneOf } from '#shared/checks.ts';
 import { isOnlyBegun } from '#shared/tasks/only-begun.ts';
-import type { RecordedReplayResult } from '#shared/workflows/recording.ts';
+import type { RecordedReplayResult, WorkflowRecording } from '#shared/workflows/recording.ts';
 import type { MessageAction } from '../../../contracts/tasks/conversation/conversation.ts';
 import type { TaskOutput } from '../../../contracts/tasks/conversation/task-output.ts';
 import type { ReplayReply } from '../../../contracts/workflows/operations.ts';
@@ -25,12 +27,21 @@ export function announceOutcome(
     page.outputs.commitResult(output, replay.taskResult);
   else tell(output, replay.taskResult.assistantMessage ?? replay.answer);
 
-  const mayAdd = pending.recording.steps.some(({ action, role }) => action !== 'goto' && role !== 'link');
-  tellOfSaved(output, pending, mayAdd ? MAY_BE_REPEATED : '');
+  tellOfSaved(output, pending, mayAdd(pending.recording) ? MAY_BE_REPEATED : '');
   const state = replay.completed ? 'Automation verified' : 'Partly verified';
   output?.commitVisible(() => page.taskView.setTaskState(state, 'is-ready'));
 
   if (replay.workflowSubmission) tell(output, submissionText(replay.workflowSubmission));
+}
+
+/** Whether something was filled in or sent. What stands in the address to which it led was only looked for. */
+function mayAdd({ steps }: WorkflowRecording): boolean {
+  const lookedFor = steps.flatMap(({ url = '' }) => [...(URL.parse(url)?.searchParams.values() ?? [])]);
+  return steps.some(
+    (step) =>
+      isFinalRecordedAction(step) ||
+      (isOneOf(step.action, ['fill', 'select', 'check', 'drag']) && !lookedFor.includes(step.value ?? '')),
+  );
 }
 
 export function tellOfSaved(

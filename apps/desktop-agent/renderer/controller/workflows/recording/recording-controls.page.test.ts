@@ -112,7 +112,7 @@ test('a failed test is tried again without asking or saving again, and only on i
   });
   await press();
   expect(shown).toEqual([
-    ['Recording ready to verify', 'Saving automation'],
+    ['Saving automation', 'Saving automation'],
     ['Testing recorded automation', 'Testing automation'],
   ]);
   expect(seen.card).toMatchObject({
@@ -140,6 +140,23 @@ test('a failed test is tried again without asking or saving again, and only on i
   // Whoever is asked to publish it reads what goes along.
   expect(JSON.stringify(dialogs.confirmOrvanAction.mock.lastCall)).toContain('["Groceries"]');
   expect(Object.values(dialogs).map(({ mock }) => mock.calls.length)).toEqual([1, 1]);
+});
+
+test.each([
+  ['what was filled in may be there twice', true, startUrl],
+  ['nothing, where it only looked something up', false, `${startUrl}?q=tea`],
+])('after the test the person is warned that %s', async (_what, isWarned, url) => {
+  const typed = { action: 'fill', selector: '#b', value: 'tea' };
+  const { seen, press, dialogs } = await record([typed, click, { action: 'goto', url }]);
+  dialogs.openOrvanDialog.mockResolvedValueOnce({ confirmed: false, value: '' });
+  await press();
+  // It waits for a name.
+  expect([seen.status, seen.card?.title]).toEqual([
+    expect.stringContaining('Recording ready to verify: '),
+    'Recording ready to verify',
+  ]);
+  await press();
+  expect(seen.told.at(-1)?.includes('may be there twice')).toBe(isWarned);
 });
 
 test('a test that stops before what needs approval says that the automation is saved', async () => {

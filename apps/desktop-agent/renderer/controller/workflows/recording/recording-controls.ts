@@ -11,7 +11,6 @@ import type { PageParts } from '../../page-parts.ts';
 import { announceOutcome, tell, tellOfSaved } from './outcome.ts';
 import {
   cardWording,
-  counted,
   ELSEWHERE,
   needsReview,
   type PendingRecording,
@@ -206,22 +205,26 @@ export function createRecordingControls(page: PageParts): TeachingOperations {
     }
     const place = placeOf(pageId);
     const pending: PendingRecording = { name: 'pending', recording, actionCount, place };
-    enter(
-      pending,
-      'Recording ready to verify',
-      `${counted(actionCount, 'step')}. Choose Save & test to replay them now.`,
-    );
+    enter(pending);
+    tellStanding(pending, true);
     await validateRecording({ recording }, signal, 'This recording could not be saved.');
     await saveAndTest(pending, pageId, operation);
   }
 
+  /** Says the same above the page as on the card, as far as there is room. */
+  function tellStanding(pending: PendingRecording, isBusy: boolean): void {
+    const [, title, detail] = cardWording(pending, isBusy, false);
+    status().setRecordingText(title, isBusy ? '' : detail);
+  }
+
   async function saveAndTest(pending: PendingRecording, pageId: string, operation: Operation): Promise<void> {
+    tellStanding(pending, true);
     reveal();
     feature('workflowRecordingFeature').takeKeyboard();
     const owner = { browserViewId: pageId };
     const replay = await saveAndTestPendingRecording(page, pending, owner, operation.signal, renderCard);
     operation.signal.throwIfAborted();
-    if (!replay) return;
+    if (!replay) return tellStanding(pending, false);
     // Nothing was verified: the test can be made again once the user has signed in.
     if (replay.needsLogin) throw new Error(`Sign in to ${replay.loginService} in the open browser first.`);
     enter(IDLE, replay.completed ? 'Automation saved and verified' : 'Automation saved', replay.answer);

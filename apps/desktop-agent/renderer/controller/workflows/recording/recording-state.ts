@@ -40,7 +40,7 @@ export interface RecordingFailure {
 export const needsReview = (phase: RecordingPhase) =>
   phase.name === 'pending' && phase.failure?.code === 'WORKFLOW_APPROVAL_REQUIRED';
 
-export const counted = (count: number, what: string) => `${count} captured ${what}${count === 1 ? '' : 's'}`;
+const counted = (count: number, what: string) => `${count} captured ${what}${count === 1 ? '' : 's'}`;
 
 /** What a recording says beside a page that it doesn't record. */
 export const ELSEWHERE = ['Not recorded here', 'Your recording goes on in its own tab.'] as const;
