@@ -37,6 +37,7 @@ import {
   type Observation,
   type TaskRecord,
 } from './run-state.ts';
+import { unsavedBeside } from './unsent-presses.ts';
 import { sameBetween } from './what-changed.ts';
 
 export interface BrowserApproval {
@@ -113,6 +114,7 @@ function pause(run: BrowserRun, step: Step): TaskExecution {
   for (const secret of secretsInText(seen.snapshot)) {
     if (fields.some(({ value }) => value.includes(secret))) noteShownSecret(secret);
   }
+  const unsaved = unsavedBeside(page, step, observation);
   const isNew = ({ label, value }: (typeof fields)[number]) =>
     !fields.some((field) => field.label === label && field.value === value);
   const risk = 'state_change';
@@ -139,7 +141,11 @@ function pause(run: BrowserRun, step: Step): TaskExecution {
     approvalPreview: {
       kind: 'page_action',
       summary: label,
-      fields: [...fields, ...filledBefore(run, shown, seen).filter(isNew)],
+      fields: [
+        ...fields,
+        ...filledBefore(run, shown, seen).filter(isNew),
+        ...(unsaved ? [{ label: 'Not saved yet', value: unsaved }] : []),
+      ],
       ...(hasNoted(step) && { mayGoAlong: true }),
     },
     sandboxPlan: { ok: true, source: 'playwright_mcp', data: plan },
@@ -287,9 +293,10 @@ export function revokeApprovals(page: Page): Promise<unknown> {
 export async function refuseApproval(plan: PausedPlan): Promise<PageAfterRefusal | null> {
   const approval = takeApproval(plan);
   if (!approval) return null;
-  const { page, hold, step } = approval;
+  const { page, hold, step, reviewed } = approval;
   forgetParts(page);
-  let after: PageAfterRefusal = step.anew ? 'loaded_anew' : 'unchanged';
+  const unsaved = unsavedBeside(page, step, reviewed);
+  let after: PageAfterRefusal = step.anew ? 'loaded_anew' : unsaved ? { unsaved } : 'unchanged';
   if (hasNoted(step)) {
     const mayLoad = !(await mayHoldOthersWords(approval));
     after = mayLoad && (await hold.undoPress()) ? 'loaded_anew' : 'has_noted';

@@ -169,14 +169,21 @@ export function reviewedContent(step: Step, seen: SeenPage, thing = '') {
   const about = [...(isTold ? [] : [thing]), ...around.split('\n').filter((line) => isTold || line !== thing)]
     .filter((line) => !told.includes(line) && !labels.has(line) && !repeats(line))
     .join('\n');
+  const switched = switchedBy(step, seen);
   return [
     ...(about ? [{ label: 'On the page', value: shortened(about) }] : []),
     ...(chosen ? [{ label: 'Chosen', value: shortened(chosen) }] : []),
-    ...fields,
+    ...fields.filter(({ label }) => label !== switched),
     ...(fields.length > 0 ? emptyBoxes(step, seen) : []).filter(
-      ({ label }) => !fields.some((field) => field.label === label),
+      ({ label }) => label !== switched && !fields.some((field) => field.label === label),
     ),
   ];
+}
+
+/** The box or switch that a step presses. How it stood before is no part of what is sent, and how it will, "Tick" says. */
+function switchedBy({ proposal, args }: Step, { snapshot }: SeenPage): string | null {
+  const node = proposal.tool === 'browser_click' ? findNode(snapshot, args.target) : undefined;
+  return node?.name && node.role in SWITCHING ? inOneLine(node.name) : null;
 }
 
 /** What goes with a step's form and stands in no field, as it was chosen by a press on its words. */

@@ -33,6 +33,7 @@ import {
 } from './run-state.ts';
 import { withReplacements } from './staleness.ts';
 import type { BrowserReviewVerdict } from './types.ts';
+import { leftPresses, unsentNote } from './unsent-presses.ts';
 import { findReplacements } from './what-changed.ts';
 
 /** Has a completion checked. Null when the planner is to try again. */
@@ -44,11 +45,12 @@ export async function verifyCompletion(run: BrowserRun, step: Step): Promise<Tas
     return refuseProof(run, step, error);
   }
   // Seen anew: the person may have sent it themselves meanwhile.
-  const isLeft = run.task.mayRequireCommit && leftUnsent(run, step.proposal.message);
-  if (isLeft && !run.recoveriesUsed.has('unsent_form')) {
+  const left = leftUnsent(run, step.proposal.message);
+  const mayGoOn = run.task.mayRequireCommit && !run.committed && !run.recoveriesUsed.has('unsent_form');
+  if (left.length > 0 && mayGoOn) {
     run.recoveriesUsed.add('unsent_form');
     step.diagnostic.status = 'unverified';
-    const reason = `${isLeft === SAVED_TEXT ? ONLY_SAVED : UNSENT} ${IF_WANTED}`;
+    const reason = [left[0] === SAVED_TEXT ? ONLY_SAVED : UNSENT, ...left, IF_WANTED].join(' ');
     run.feedback = { kind: 'incomplete_completion', reason };
     return null;
   }
@@ -89,14 +91,17 @@ function leftText({ task: { lastChange }, observation, hold }: BrowserRun): stri
   );
 }
 
-/** Says for the person what was done last and not sent. */
-const leftUnsent = (run: BrowserRun, said: string) =>
-  (leavesForm(run) && LEFT_FORM) ||
-  leftText(run) ||
-  // The page shows such a press as if it were saved.
-  (run.held !== null &&
-    (!run.readOnly || holdsForm(run, run.held) || SAYS_SENT.test(said)) &&
-    `${run.held.message} Nothing has been sent, whatever the page shows.`);
+/** Says for the person what was filled in last and not sent, and then what was pressed. */
+function leftUnsent(run: BrowserRun, said: string): readonly string[] {
+  const filledIn = (leavesForm(run) && LEFT_FORM) || leftText(run);
+  const presses = leftPresses(run).filter(
+    (press) =>
+      // Of a press that would have sent the form itself all is said.
+      !(filledIn && press.filledIn === run.task.lastChange) &&
+      (!run.readOnly || holdsForm(run, press) || SAYS_SENT.test(said)),
+  );
+  return [filledIn || '', unsentNote(presses)].filter(Boolean);
+}
 
 /**
  * Whether a whole form was held, and its page is still there. A task that was taken for mere reading may have been to
@@ -123,13 +128,12 @@ const SAYS_SENT =
  */
 function withWhatIsLeft(run: BrowserRun, message: string): string {
   const left = leftUnsent(run, message);
-  if (!left) return message;
   // Of an earlier form it may be true, and "It was ordered in May" may be what a page was read for.
-  const isFalse = isOneOf(left, [LEFT_FORM, LEFT_TEXT, SAVED_TEXT]) && !hasSent(run);
+  const isFalse = isOneOf(left[0], [LEFT_FORM, LEFT_TEXT, SAVED_TEXT]) && !hasSent(run);
   const told = isFalse
     ? message.replace(SENTENCE, (sentence) => (SAYS_SENT.test(sentence) ? '' : sentence)).trim()
     : message;
-  return [told, left].filter(Boolean).join('\n\n');
+  return [told, ...left].filter(Boolean).join('\n\n');
 }
 
 const SENTENCE = /\S.*?(?:[.!?]+(?=\s|$)\s*|$)/gm;

@@ -8,6 +8,7 @@ import { findNode, snapshotNodes } from '../session/snapshot-text.ts';
 import { SENT_EARLIER } from '../steps/task-pages.ts';
 import { attemptedEntries, hasSent, isSiteDiscovery, logEvent, type RunState } from './run-state.ts';
 import { TAKEN_PAGE } from './taken-page.ts';
+import { leftPresses, unsentNote } from './unsent-presses.ts';
 
 export const MAY_ONLY_READ = "I was only allowed to read here. Say 'go ahead' and I'll fill it in.";
 
@@ -40,12 +41,14 @@ export function stop(run: RunState, reason: Reason, message: string): TaskExecut
 }
 
 /**
- * The message with a word on an approved step on the way. The conversation still says that it has not been
- * submitted.
+ * The message with a word on an approved step on the way, as the conversation still says that it has not been submitted,
+ * and one on what was held back, as the page shows that as done.
  */
 function withSent(run: RunState, message: string): string {
-  if (!hasSent(run) || run.committed) return message;
-  return `${hasAskedSince(run) ? ASKED_SINCE : SENT_EARLIER} ${message}`;
+  const sent = hasSent(run) && !run.committed && (hasAskedSince(run) ? ASKED_SINCE : SENT_EARLIER);
+  const told = sent ? `${sent} ${message}` : message;
+  const unsent = !run.readOnly && unsentNote(leftPresses(run));
+  return unsent ? `${told}\n\n${unsent}` : told;
 }
 
 const ASKED_SINCE =

@@ -33,7 +33,7 @@ import { holdPage, reloadUnasked } from './page-hold.ts';
 import type { HeldRequest, Watch } from './reading-barrier.ts';
 import { actionsUsed, type BrowserRun, type Observation, type TaskRecord } from './run-state.ts';
 import type { CanvasAttempt } from './types.ts';
-import { forgetUnsentPress } from './unsent-presses.ts';
+import { forgetUnsentPress, noteSentBeside } from './unsent-presses.ts';
 
 /** The arguments of the page's tools and of the task's own ones, once they have passed their tool's contract. */
 export type ActionArguments = ToolArguments &
@@ -146,8 +146,8 @@ export async function execute(run: BrowserRun, step: Step, effect: BrowserEffect
     if (!mcpReadTools.has(tool)) noteAnswered(run, targets, watch === 'fill');
     if (step.requests) await sendHeld(run, step);
     entry.ok = true;
-    // It may have taken along what was held before.
-    if (effect === 'commit') forgetUnsentPress(page);
+    if (step.requests) forgetUnsentPress(page, step.requests);
+    if (effect === 'commit') noteSentBeside(page);
     noteChange(run, step, effect, watch);
     if (effect === 'read' && (tool === 'browser_snapshot' || tool === 'browser_find')) {
       remember(run, action, { inspectionTool: tool, inspectionResult: run.lastToolResult });

@@ -326,6 +326,34 @@ test('a switch whose saving was held is not told as saved, though the page shows
   expect(task.steps.at(-1)?.completionFeedback?.reason).toContain('has not been sent');
 });
 
+test('a tick that was held back is told as unsaved on the next card, and after its yes or no', async () => {
+  const html = `${['Pay rent', 'Water plants'].map((name) => `<label><input type="checkbox" onchange="fetch('/done', { method: 'POST', body: this.checked })">${name}</label>`).join('')}
+    <p id="dentist">Book dentist</p><button onclick="dentist.remove(); fetch('/delete', { method: 'POST' })">Delete</button>`;
+  const tick = click('prepare', 'Pay rent');
+  const moves = [tick, click('commit', 'Delete'), done('Delete')];
+  await using task = await openTask(html, moves);
+  const paused = await task.run();
+  expect(paused.subject?.what).toBe('Press “Delete”');
+  const unsaved = { label: 'Not saved yet', value: '“Pay rent”' };
+  expect(paused.approvalPreview?.fields).toContainEqual(unsaved);
+  expect((await task.approve(paused)).message).toMatch(/^Done\.\n\n“Pay rent” sends .* may not be saved/);
+
+  await using other = await openTask(html, moves);
+  const refused = await other.run();
+  expect(await refuseApproval(refused.sandboxPlan?.data ?? {})).toEqual({ unsaved: '“Pay rent”' });
+
+  // Who asks for it again gets the tick that stands there, and not its opposite.
+  await using third = await openTask(html, [tick, click('commit', 'Delete'), tick, done('Delete')]);
+  await refuseApproval((await third.run()).sandboxPlan?.data ?? {});
+  const again = await third.run();
+  expect(again.subject?.what).toBe('Tick “Pay rent”');
+  expect(again.approvalPreview?.fields).not.toContainEqual(expect.objectContaining({ label: 'Pay rent' }));
+  const before = tabs.site.requests.length;
+  await third.approve(again);
+  const sent = tabs.site.requests.slice(before).filter(({ method }) => method === 'POST');
+  expect(sent).toHaveLength(1);
+});
+
 test.each<[string, Partial<BrowserTaskOptions>, string, string]>([
   ['is sent after all where nobody has said that it is not to be', {}, 'It was sent.', 'permission_required'],
   [

@@ -43,7 +43,7 @@ import {
 import { executeReviewed, refresh } from './staleness.ts';
 import { forgetHeldPress, recover, stopAtLimit, takeTurn } from './take-turn.ts';
 import type { BrowserTaskOptions } from './types.ts';
-import { recallUnsentPress } from './unsent-presses.ts';
+import { recallUnsentPresses } from './unsent-presses.ts';
 import { clocksOn } from './what-changed.ts';
 
 /**
@@ -217,7 +217,7 @@ async function takeTurns(run: BrowserRun): Promise<TaskExecution> {
   try {
     await observe(run);
     recallParts(run);
-    recallUnsentPress(run);
+    recallUnsentPresses(run);
     for (let turn = 0; turn <= lastTurn; turn++) {
       const end = await takeTurn(run, turn === lastTurn);
       if (end) return end;

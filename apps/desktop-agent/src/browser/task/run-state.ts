@@ -93,8 +93,6 @@ export interface RunState {
   lastInput: LastInput | null;
   /** The last one, when its request was held. */
   held: HeldInput | null;
-  /** All of them, by their controls: the page has taken note of each, and would count it twice. */
-  readonly heldPresses: Map<string, HeldInput>;
   /** The addresses where it has been. */
   readonly visited: string[];
   /** The proof of the completion under review. */
@@ -125,6 +123,8 @@ export interface HeldInput {
   readonly entry: BrowserJournalEntry;
   /** What it pressed. The page may call it something else since. */
   readonly control: ElementHandle | null;
+  /** What it is called between quotation marks. */
+  readonly name: string;
   /** What the person is told of it. */
   readonly message: string;
 }
@@ -299,7 +299,6 @@ export function createRunState(page: Page, goal: string, options: BrowserTaskOpt
     canvasAttempt: null,
     lastInput: null,
     held: null,
-    heldPresses: new Map(),
     visited: [],
     capture: null,
     fieldPlan: null,

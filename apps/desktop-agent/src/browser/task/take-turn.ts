@@ -59,7 +59,7 @@ import {
 } from './run-state.ts';
 import { executeReviewed, type FreshStep, refresh } from './staleness.ts';
 import type { BrowserReviewVerdict } from './types.ts';
-import { forgetUnsentPress, noteUnsentPress } from './unsent-presses.ts';
+import { forgetUnsentPress, noteUnsentPress, unsentPresses } from './unsent-presses.ts';
 import { leavesBatchAsPlanned } from './what-changed.ts';
 
 /** The result of the run, or null when it goes on. */
@@ -281,6 +281,8 @@ async function dropStale(
   diagnostic.status = 'replanned';
   const error = `The page changed before execution (${change}). This proposal did not run and has no result.`;
   run.task.journal.push({ op: 'proposal_replanned', tool, ok: false, attempted: false, error });
+  // That was about the proposal before this one. What was held still is.
+  if (!run.held) run.feedback = null;
   if (++run.stale >= MOST_STALE) {
     const message =
       'The page keeps changing what this step depends on, so I stopped before it. Try again when the page is calm, or do this step yourself.';
@@ -363,14 +365,20 @@ async function noteHeldRequest(run: BrowserRun): Promise<boolean> {
   const { proposal, args } = step;
   const node = findNode(seen.snapshot, args.target);
   const name = (proposal.tool === 'browser_click' && args.text) || node?.text;
-  const what = name ? quotedName(name) : 'This step';
-  const message = `${what} sends something to ${new URL(request.url).hostname}, so I stopped it first.`;
+  const message = `${name ? quotedName(name) : 'This step'} sends something to ${new URL(request.url).hostname}, so I stopped it first.`;
   Object.assign(entry, { ok: false, applicationStatus: 'not_applied', error: message });
   Object.assign(step.diagnostic, { status: 'blocked', error: message });
   if (run.task.lastChange === 'press') run.task.lastChange = changeBefore;
   const before = run.held?.step === step ? run.held.requests : [];
-  run.held = { step, seen, entry, control, requests: [...before, ...requests], message };
-  if (args.target) run.heldPresses.set(args.target, run.held);
+  run.held = {
+    step,
+    seen,
+    entry,
+    control,
+    requests: [...before, ...requests],
+    name: name ? quotedName(name) : 'an earlier step',
+    message,
+  };
   noteUnsentPress(run.page, run.held, changeBefore);
   if (isFirst) void leaveToPerson(run, run.held);
   run.batch = null;
@@ -383,15 +391,14 @@ async function noteHeldRequest(run: BrowserRun): Promise<boolean> {
 }
 
 /** Leaves a press to the person. Who makes it themselves has sent it, and is not asked about it. */
-async function leaveToPerson(run: BrowserRun, { step: { args }, seen, control }: HeldInput): Promise<void> {
+async function leaveToPerson(run: BrowserRun, held: HeldInput): Promise<void> {
+  const { step, control } = held;
   if (!control) return;
-  const target = usedControl(args, seen.snapshot);
   const forget = () => {
     run.held = null;
-    run.heldPresses.delete(target);
-    forgetUnsentPress(run.page);
+    forgetUnsentPress(run.page, held.requests);
   };
-  await run.hold.barrier.followPresses(control, forget, args.startTarget !== undefined);
+  await run.hold.barrier.followPresses(control, forget, step.args.startTarget !== undefined);
 }
 
 const HELD_READING =
@@ -452,6 +459,11 @@ function sameAction(
 const isMoved = ({ step, entry }: HeldInput) =>
   step.proposal.tool === 'browser_drag' && entry.actionEffect === 'prepare';
 
+/** Whether it has ticked a box, or taken its tick away. The same press again would undo that. */
+const isTick = ({ step, seen }: HeldInput) =>
+  step.proposal.tool === 'browser_click' &&
+  /^(?:checkbox|switch)$/.test(findNode(seen.snapshot, step.args.target)?.role ?? '');
+
 const takesNothing = ({ requests }: HeldInput) =>
   requests.every(
     ({ headers, method, body, url }) => headers && method !== MESSAGE && !body && !URL.parse(url)?.search,
@@ -471,12 +483,14 @@ function earlierPressFor(run: BrowserRun, next: BrowserProposal): HeldInput | nu
           !attempted || mcpReadTools.has(op) || applicationStatus === 'not_applied',
       );
   const isSame = (held: HeldInput) => {
-    const wanted = sameAction(run, held, next);
-    return wanted !== null && wanted.target === held.step.args.target;
+    const { target } = held.step.args;
+    return target !== undefined && sameAction(run, held, next)?.target === target;
   };
+  // What an earlier task has pressed is pressed anew, but for a tick, which that would take away.
+  const isMeant = (held: HeldInput) => journal.includes(held.entry) || isTick(held);
   return (
-    [...run.heldPresses.values()].find(
-      (held) => isSame(held) && (takesNothing(held) || isLastChange(held)),
+    unsentPresses(run.page, run.observation).find(
+      (held) => isMeant(held) && isSame(held) && (takesNothing(held) || isLastChange(held)),
     ) ?? null
   );
 }
@@ -499,7 +513,7 @@ async function askWhetherToSend(run: BrowserRun, held: HeldInput): TurnEnd {
     (await undoByLoading(run, held)) || {
       requests,
       // What the person approves is what was sent.
-      ...((isSpent(run, held) || isBusy(run, held)) && { seen, isSpent: true }),
+      ...((isSpent(run, held) || isBusy(run, held) || isTick(held)) && { seen, isSpent: true }),
     };
   return pauseForApproval(run, {
     ...step,

@@ -30,9 +30,7 @@ const NOTES: Readonly<Record<Exclude<ProposalState, 'waits'>, (proposal: Told) =
   failed: () => 'Approved, but it was not completed.',
   refused: (proposal) =>
     [
-      [withName(refusedNote(proposal), proposal), proposal.page === 'has_noted' && PAGE_HAS_NOTED]
-        .filter(Boolean)
-        .join(' '),
+      [withName(refusedNote(proposal), proposal), pageNote(proposal.page)].filter(Boolean).join(' '),
       // The task ends with the no, and its card has named only the one step.
       restNote(proposal.step?.plans.taskPlanContinuation),
     ]
@@ -42,7 +40,7 @@ const NOTES: Readonly<Record<Exclude<ProposalState, 'waits'>, (proposal: Told) =
   expired: ({ page }) =>
     page === 'pressed' || page === 'saved_unsent'
       ? OWN_DEEDS[page].note
-      : `This review has expired. Retry the request to review a fresh proposal.${page === 'has_noted' ? ` ${PAGE_HAS_NOTED}` : ''}`,
+      : `This review has expired. Retry the request to review a fresh proposal. ${pageNote(page)}`.trim(),
   unknown: ({ where, rest }) => [unknownOutcomeNote(where), rest].filter(Boolean).join('\n\n'),
 };
 
@@ -59,6 +57,12 @@ export function unshownNote({ step, standing: { subject } }: Pick<Proposal, 'ste
 
 const PAGE_HAS_NOTED =
   'The page may still send this with what you save there next. Reload the page to prevent that.';
+
+/** What the person has to know of the page that still shows a step. */
+function pageNote(page: Told['page']): string {
+  if (page === 'has_noted') return PAGE_HAS_NOTED;
+  return typeof page === 'object' && page ? `${page.unsaved} is not saved, whatever the page shows.` : '';
+}
 
 function refusedNote({ step, hasEarlierSteps, page }: Told): string {
   if (hasEarlierSteps) {
