@@ -24,6 +24,7 @@ import { findNode, focusedReference, isFieldRole, referencesAround } from '../se
 import { holdsText, lastingTarget } from '../targets/field-state.ts';
 import { ELEMENT_TIMEOUT_MS, findElement, releaseHandles } from '../targets/handles.ts';
 import { isInPersonsField, takeKeys } from '../targets/own-place.in-page.ts';
+import { saysBasket } from './baskets.ts';
 import { commitmentSubject, fieldsSentWith, filledFields, openedOn, usedControl } from './commitment.ts';
 import { isPartOfField, isSwitch, pressedOpener } from './forms.in-page.ts';
 import { leadsOn, noteAnswered, noteLeft, saysNext } from './next-page.ts';
@@ -104,7 +105,7 @@ export async function execute(run: BrowserRun, step: Step, effect: BrowserEffect
   const { text, fields = [] } = step.args;
   const typed = [text, ...fields.map(({ value }) => value)];
   if (step.requests) await barrier.letGo(step.requests);
-  else if (watch === 'reading' || watch === 'press') {
+  else if (isPress(watch)) {
     await barrier.arm(watch, typed, textsIn(run.observation));
     run.lastInput = {
       step,
@@ -156,8 +157,7 @@ export async function execute(run: BrowserRun, step: Step, effect: BrowserEffect
     if (tool === 'browser_snapshot') run.wantsViewport = true;
     diagnostic.status = 'executed';
     throwIfRequestCancelled(run.signal);
-    const opener =
-      tool === 'browser_click' ? await findOpener(run, watch === 'reading' || watch === 'press') : null;
+    const opener = tool === 'browser_click' ? await findOpener(run, isPress(watch)) : null;
     const leadsAway = effect === 'navigate' || opener === 'form';
     if (leadsAway && opener) await awaitOpenedPage(page, opened);
     if (leadsAway) await followInto(run, opened);
@@ -176,6 +176,10 @@ export async function execute(run: BrowserRun, step: Step, effect: BrowserEffect
     if (traffic.downloads.length > 0) entry.downloads = traffic.downloads;
   }
 }
+
+/** Whether something is pressed, of which nobody knows what it sends. */
+const isPress = (watch: Watch | 'fill' | 'open' | null): watch is Watch =>
+  watch !== null && watch !== 'fill' && watch !== 'open';
 
 async function findControl({ page, observation }: BrowserRun, { args }: Step) {
   const reference = usedControl(args, observation.snapshot);
@@ -239,7 +243,10 @@ async function watchFor(
   const opensTab = findNode(run.observation.snapshot, args.target)?.role === 'tab';
   if (!isField && !fillsIn(run, step) && (effect === 'prepare' || opensTab))
     noteLeft(run, { ...left, isSent: false });
-  return isField && !(await isControl(run, args.target, isSwitch)) ? 'fill' : 'press';
+  if (isField && !(await isControl(run, args.target, isSwitch))) return 'fill';
+  return saysBasket(args.text ?? findNode(run.observation.snapshot, args.target)?.text ?? '')
+    ? 'basket'
+    : 'press';
 }
 
 /** The field that a part lies in, or the part: who writes in a paragraph of an editor writes in that editor. */

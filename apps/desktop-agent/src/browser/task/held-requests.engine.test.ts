@@ -326,6 +326,23 @@ test('a switch whose saving was held is not told as saved, though the page shows
   expect(task.steps.at(-1)?.completionFeedback?.reason).toContain('has not been sent');
 });
 
+test.each([
+  ['Add to cart', '/api/lines', true],
+  ['Add Green tea to basket', '/graphql', true],
+  ['Add to cart', '/api/placeOrder', false],
+  ['Add to cart and pay', '/api/lines', false],
+  ['Reserve', '/api/lines', false],
+])('“%s”, which goes to %s, puts something into a basket unasked: %s', async (name, to, isUnasked) => {
+  const html = `<input aria-label="Email" value="ada@example.com"><button onclick="fetch('${to}', { method: 'POST',
+    body: JSON.stringify({ query: 'mutation', sku: 'tea-7' }) }).then(() => { this.nextElementSibling.textContent = 'Items: 1' })">${name}</button><p>Items: 0</p>`;
+  const add = click('prepare', name);
+  await using task = await openTask(html, [add, isUnasked ? done('Items: 1') : add]);
+  const before = tabs.site.requests.length;
+  const end = await task.run();
+  const sent = tabs.site.requests.slice(before).filter(({ method }) => method === 'POST');
+  expect([end.reason, sent.length]).toEqual(isUnasked ? [undefined, 1] : ['permission_required', 0]);
+});
+
 test('a tick that was held back is told as unsaved on the next card, and after its yes or no', async () => {
   const html = `${['Pay rent', 'Water plants'].map((name) => `<label><input type="checkbox" onchange="fetch('/done', { method: 'POST', body: this.checked })">${name}</label>`).join('')}
     <p id="dentist">Book dentist</p><button onclick="dentist.remove(); fetch('/delete', { method: 'POST' })">Delete</button>`;

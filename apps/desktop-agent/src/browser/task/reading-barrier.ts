@@ -9,6 +9,7 @@ import { inFrames, readBrowserContext } from '../safety/bounded-read.ts';
 import { noteHeldBack } from '../session/held-back.ts';
 import { comeToRest } from '../session/targets.in-page.ts';
 import { wasPressedLast } from '../targets/field-state.in-page.ts';
+import { onlyFillsBasket } from './baskets.ts';
 import { deletesByLink } from './deleting-links.ts';
 import { awaitPress, awaitPressOn, keepFormsHere, noticePresses, sendAgain } from './forms.in-page.ts';
 import { keepMessages } from './held-messages.in-page.ts';
@@ -27,8 +28,11 @@ export interface HeldRequest {
   readonly headers?: Record<string, string>;
 }
 
-/** What is held back: by a task that only reads, everything that writes. Another lets pages save what they save. */
-export type Watch = 'reading' | 'press';
+/**
+ * What is held back: by a task that only reads, everything that writes. Another lets pages save what they save, and a press
+ * that says so put something into a basket.
+ */
+export type Watch = 'reading' | 'press' | 'basket';
 
 export interface ReadingBarrier {
   /**
@@ -193,10 +197,13 @@ function createBarrier(page: Page): ReadingBarrier {
     const mayChange =
       watch !== 'reading' &&
       (BASKET.test(address) || AUTOSAVE.test(address) || ownSavings.has(savingOf(request)));
+    const isOwnSite = isSameSite(hostOf(request.url()), hostOf(page.url()));
+    // Not all shops have an address that names their basket.
+    const fillsBasket =
+      watch === 'basket' && isOwnSite && onlyFillsBasket(request) && !carries(request, texts);
     if (isHarmless(request)) return route.fallback();
-    if (isHabit || mayChange) return pass(route);
-    if (isSameSite(hostOf(request.url()), hostOf(page.url())) || request.isNavigationRequest())
-      return hold(route);
+    if (isHabit || mayChange || fillsBasket) return pass(route);
+    if (isOwnSite || request.isNavigationRequest()) return hold(route);
     // What an embedded page of another site does in the background is no reason to stop a task that reads.
     if (watch === 'reading') return phase === 'open' ? route.fallback() : refuse(route);
     return carries(request, texts) ? hold(route) : letPass(route);
