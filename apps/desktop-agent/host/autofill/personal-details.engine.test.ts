@@ -228,6 +228,23 @@ test('the list goes when the person turns to the address or to Ask, and they kee
   expect(await textIn('#name')).toBe('');
 });
 
+test.each([
+  ['the heading', 'header strong'],
+  ['a row that has only just come', '#rows button'],
+])('whoever clicks on %s of the list writes on in the field', async (_, part) => {
+  const { page, findCard, offered, click, textIn } = await open();
+  await click('#name');
+  await offered();
+  const card = findCard() as PageView;
+  // It stays new, however busy the machine is.
+  await card.evaluate(`void setInterval(() => dispatchEvent(new Event('moved')), 20)`);
+  await card.pointer({ type: 'click', ...(await middleOf(card, part)) });
+  await expect.poll(() => findCard()).toBeUndefined();
+  await expect.poll(() => page.evaluate('document.hasFocus() && document.activeElement.id')).toBe('name');
+  await expect.poll(() => page.state.focused).toBe(true);
+  expect(await textIn('#name')).toBe('');
+});
+
 test('what nobody can see, a private page or a page in the background asks for, it does not get', async () => {
   const { page, world, answers, findCard, click, offered } = await open();
   await click('#unseen');

@@ -33,6 +33,17 @@ export function runChooser(host: PageConnection<ChooserChannel>, { rows, site }:
       if (index === selected) button.scrollIntoView({ block: 'nearest' });
     }
   });
+  // A click that chooses nothing, beside the rows or before they take any, was meant for what lies below. It has taken the
+  // keyboard from the field, where the person writes on.
+  addEventListener(
+    'click',
+    ({ target, detail }) => {
+      const isBeside = !(target as Element).closest('button');
+      // One that a key or a screen reader makes always chooses.
+      if (detail > 0 && (isBeside || document.querySelector('main[aria-disabled]'))) choose(null);
+    },
+    true,
+  );
   addEventListener('keydown', (event) => {
     if (event.key === 'Escape' && !event.isComposing) return choose(null);
     const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
