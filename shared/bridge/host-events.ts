@@ -40,6 +40,7 @@ export const BRIDGE_EVENT_CHANNEL_NAMES = Object.freeze({
   'orvan-sidebar:toggle': 'toggleSidebar',
   'orvan-browser:external-url': 'openExternalUrl',
   'orvan-browser:context-open-link': 'contextOpenLink',
+  'orvan-workflow:changed': 'workflowsChanged',
   'orvan-workflow:deep-link': 'openWorkflowDeepLink',
   'orvan-agent:deep-link': 'openAgentDeepLink',
   'orvan-referral:deep-link': 'openReferralDeepLink',

@@ -138,6 +138,7 @@ export type RuntimeNotice =
   | { readonly type: 'orvan-turns:proposal-changed'; readonly proposal: ProposalChange }
   | { readonly type: 'orvan-turns:conversation-changed'; readonly change: ConversationChange }
   | { readonly type: 'orvan-home:todos-changed' }
+  | { readonly type: 'orvan-workflows:changed' }
   /** The hosted service can be used for the first time in this run, and its configuration is there. */
   | { readonly type: 'orvan-runtime:service-connected' }
   /** An app no longer takes the access that it had given. */
@@ -279,6 +280,7 @@ export const RUNTIME_NOTICES = Object.freeze({
   'orvan-turns:proposal-changed': 'listener',
   'orvan-turns:conversation-changed': 'listener',
   'orvan-home:todos-changed': 'listener',
+  'orvan-workflows:changed': 'listener',
   'orvan-runtime:service-connected': 'listener',
   'orvan-runtime:connections-changed': 'listener',
   'orvan-calendar:changed': 'listener',

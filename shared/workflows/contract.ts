@@ -90,6 +90,10 @@ export type RunReply = Ok<{ run: WorkflowRun; todo: { readonly id: string } | nu
 type OneWorkflow = Ok<{ workflow: WorkflowDefinition }>;
 
 export interface WorkflowsContract extends AreaContract {
+  events: {
+    /** One of the person's own automations was saved, run, changed or deleted, wherever that was. */
+    workflowsChanged: undefined;
+  };
   methods: {
     /** Records the selected page of the calling window, in place of whatever was being recorded. */
     startWorkflowRecording(): Ok<{ startUrl: string; isFilledIn: boolean }>;

@@ -59,6 +59,19 @@ test('an automation is built, run with inputs, stopped, rewritten, tested and re
   await row().waitFor();
   expect(await accessibilityFindings(page, '#workflows-root')).toEqual([]);
 
+  // The list follows what is saved and deleted elsewhere.
+  const second = page.getByRole('listitem').filter({ hasText: 'Read the rota' });
+  const id = await shell.evaluate(async (skillId) => {
+    const body = { name: 'Read the rota', steps: [{ skillId, inputs: { target: 'its rota' } }] };
+    return (await window.OrvanApi.json('/api/workflows', { method: 'POST', body })).workflow.id;
+  }, RESEARCH);
+  await second.waitFor();
+  await shell.evaluate(
+    (id) => window.OrvanApi.json('/api/workflows/delete', { method: 'POST', body: { id } }),
+    id,
+  );
+  await second.waitFor({ state: 'detached' });
+
   // The question outlasts a reload of the window.
   await row().getByRole('button', { name: 'Run', exact: true }).click();
   await shell.getByLabel('What to find out').waitFor();

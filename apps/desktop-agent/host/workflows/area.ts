@@ -2,8 +2,9 @@ import type { Host, HostArea } from '../area.ts';
 import { isFilledIn } from '../tabs/contract.ts';
 import { createWorkflowRecorder } from './workflow-recorder.ts';
 
-export function create({ areas, shell, bridge: { mainIpc } }: Host): HostArea {
+export function create({ areas, shell, bridge: { mainIpc, events } }: Host): HostArea {
   return {
+    listeners: { 'orvan-workflows:changed': () => events.pushToAll('orvan-workflow:changed') },
     connect() {
       const { tabs, windows } = areas;
       const recorder = createWorkflowRecorder(tabs, shell.partitions);

@@ -17,7 +17,7 @@ import {
 import { findRefusedSteps, findWaitingRuns } from './turns/waiting-run.ts';
 
 export function create(runtime: Runtime): RuntimeArea {
-  const { rootDir, ai, billing, browser, services, environment, serverOrigin } = runtime;
+  const { rootDir, ai, billing, browser, services, environment, serverOrigin, host } = runtime;
   const { productPolicy, releasePolicy, appRootDir, runtimeVersion } = runtime;
   const skills = () => services().agentsAndSkills;
   const library = createWorkflowLibrary({
@@ -28,6 +28,7 @@ export function create(runtime: Runtime): RuntimeArea {
     environment,
     appRootDir,
     runtimeVersion,
+    announce: () => host.send({ type: 'orvan-workflows:changed' }),
   });
   const engine = createRunEngine({ rootDir, billing, skills });
   const authoring = createWorkflowAuthoring({ ai, library, skills });

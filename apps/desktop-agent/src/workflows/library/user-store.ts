@@ -39,12 +39,14 @@ export interface UserWorkflowTools {
   readonly rootDir: string;
   readonly productPolicy: Pick<ProductPolicy, 'getDesktopProductPolicy'>;
   readonly skills: () => Pick<SkillsForWorkflows, 'loadSkillRegistry'>;
+  /** Is called after each change. */
+  readonly announce: () => unknown;
 }
 
 export type UserWorkflows = ReturnType<typeof createUserWorkflows>;
 
 /** The user's own workflows. Each change is one update of the file, so none loses another. */
-export function createUserWorkflows({ rootDir, productPolicy, skills }: UserWorkflowTools) {
+export function createUserWorkflows({ rootDir, productPolicy, skills, announce }: UserWorkflowTools) {
   const file = join(rootDir, 'data', 'user-workflows.json');
   const listUserWorkflows = async () => (await readVersionedStore(file, USER_STORE)).workflows;
 
@@ -52,6 +54,7 @@ export function createUserWorkflows({ rootDir, productPolicy, skills }: UserWork
     const written = await updateVersionedStore(file, USER_STORE, ({ workflows }) => ({
       workflows: withoutHandoffCredentialDeep(change(workflows)),
     }));
+    announce();
     return written.workflows;
   }
 

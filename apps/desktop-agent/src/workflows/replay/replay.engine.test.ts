@@ -53,7 +53,7 @@ async function openReplay(markup: TestPage, steps: RecordedStep[], path = '', na
     requestAIOperation: () => Promise.reject(new Error('No model sees pictures.')),
   };
   const productPolicy = openTestPolicy();
-  const store = createUserWorkflows({ rootDir, productPolicy, skills: () => testSkills });
+  const store = createUserWorkflows({ rootDir, productPolicy, skills: () => testSkills, announce() {} });
   const library = {
     ...store,
     submitRecordedWorkflowForReview: vi.fn(() => Promise.reject(new Error('Offline.'))),

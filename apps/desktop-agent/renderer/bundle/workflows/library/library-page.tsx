@@ -32,6 +32,8 @@ function WorkflowsPanel({ store, handlers }: { store: LibraryStore; handlers: Li
   const [isBuilding, setBuilding] = useState(false);
 
   // Automations are run and saved in other tabs.
+  useEffect(() => window.orvanBrowser?.onWorkflowsChanged?.(store.refresh), []);
+  // The templates may be others by now.
   useEffect(() => {
     const look = () => document.hidden || store.refresh();
     document.addEventListener('visibilitychange', look);

@@ -51,13 +51,17 @@ export function createLibraryStore(
 
   async function refresh(): Promise<void> {
     const isLatest = loads.begin();
+    const { notice: seen } = state.snapshot();
     const reply = await api.json('/api/workflows', { cache: 'no-store' }).catch(() => null);
     if (!isLatest()) return;
     if (reply) {
       const workflows = reply.groups.flatMap((group) =>
         group.workflows.map((workflow) => ({ ...workflow, domain: workflow.domain || group.domain })),
       );
-      state.patch({ status: 'ready', workflows, presentation: reply.presentation, notice: null });
+      // What was said meanwhile is news.
+      const { notice } = state.snapshot();
+      const { presentation } = reply;
+      state.patch({ status: 'ready', workflows, presentation, notice: notice === seen ? null : notice });
     } else if (state.snapshot().status === 'ready') {
       notify('Could not refresh automations. Showing the last loaded list.');
     } else {
