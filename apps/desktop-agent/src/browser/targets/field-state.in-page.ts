@@ -2,8 +2,8 @@ export interface FieldReading {
   /** "select", "contenteditable" or the tag's name. */
   readonly control: string;
   /**
-   * Of an input: "time", "checkbox" and the like. "select-multiple" of a list with several choices, "range" of a slider that
-   * the page draws itself.
+   * Of an input: "time", "checkbox" and the like. "select-multiple" of a list with several choices. A slider, box or round
+   * button that the page draws itself has that of a real one.
    */
   readonly type?: string;
   readonly readOnly: boolean;
@@ -131,11 +131,20 @@ export function noteWriting(): void {
     const field = event.type === 'click' && target instanceof Element && target.closest(FIELDS);
     const isPress = event instanceof KeyboardEvent ? event.key === 'Enter' : !field;
     if (!event.isTrusted) return;
+    if (event.type === 'click' && !field && target instanceof Element) noteChoice(target);
     if (isPress) scope[PRESSED] = Date.now();
     if (isPress) noteDeed(true);
     if (field) Object.assign(field, { [ENTERED]: Date.now() });
   };
   for (const type of ['click', 'keydown']) window.addEventListener(type, notePress, true);
+
+  /** A box or round button that the page draws itself tells nobody that it was chosen. */
+  function noteChoice(target: Element): void {
+    const choice = target.closest('[role="checkbox"], [role="switch"], [role="radio"]');
+    const group = choice?.role === 'radio' && choice.closest('[role="radiogroup"]');
+    for (const one of [choice, ...(group ? group.querySelectorAll('[role="radio"]') : [])])
+      if (one) Object.assign(one, { [KEY]: Date.now(), [EMPTIED]: true });
+  }
 }
 
 /** Whether somebody has pressed something in the document since anybody wrote there. */
@@ -272,6 +281,9 @@ export function readField(
     element.matches('[role="slider"], [role="spinbutton"]') &&
     field.value === undefined &&
     !field.isContentEditable;
+  const drawnBox =
+    typeof field.checked !== 'boolean' &&
+    element.matches('[role="checkbox"], [role="switch"], [role="radio"]');
   const value =
     files ??
     (field.isContentEditable
@@ -341,6 +353,7 @@ export function readField(
     control: field.isContentEditable && !select ? 'contenteditable' : element.localName,
     ...((element instanceof HTMLInputElement || select?.multiple) && { type: field.type }),
     ...(isDrawnSlider && { type: 'range' }),
+    ...(drawnBox && { type: element.role === 'radio' ? 'radio' : 'checkbox' }),
     readOnly: field.readOnly === true || element.getAttribute('aria-readonly') === 'true',
     disabled: element.matches(':disabled, [aria-disabled="true"]'),
     ...(field.readOnly === true && { displayText: displayText() }),
@@ -350,7 +363,7 @@ export function readField(
     ...(chosen && { chosen }),
     ...(isSearchOfList(field.value ?? '') && { onlySearches: true }),
     ...(value && isSecretField(element) && { secret: true }),
-    checked: typeof field.checked === 'boolean' ? field.checked : null,
+    checked: drawnBox ? element.ariaChecked === 'true' : (field.checked ?? null),
     options:
       select && [...select.options].map((option) => ({ label: option.textContent, value: option.value })),
     selected: select && selectedIn(select),

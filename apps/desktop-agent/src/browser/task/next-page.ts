@@ -94,8 +94,8 @@ type SeenFields = Pick<Observation, 'document' | 'snapshot' | 'fieldState'>;
 
 const firstTargetOf = ({ target, firstTarget = target }: FieldStateEntry) => firstTarget;
 
-const answerOf = ({ control, type = '', checked, value }: FieldStateEntry): string =>
-  control === 'input' && ['checkbox', 'radio'].includes(type) ? (checked ? 'Yes' : '') : value;
+const answerOf = ({ type = '', checked, value }: FieldStateEntry): string =>
+  ['checkbox', 'radio'].includes(type) ? (checked ? 'Yes' : '') : value;
 
 interface Unfinished extends Pick<Observation, 'document'> {
   readonly taskId: string | undefined;

@@ -530,6 +530,27 @@ test('what the person has corrected on an earlier step of a form is known as the
   ]);
 });
 
+test('what the person has chosen from buttons and boxes that the page draws itself stays as they want it', async () => {
+  const html = `<div role="radiogroup" aria-label="Size">${['Small', 'Large']
+    .map(
+      (name) => `<span role="radio" tabindex="0" aria-checked="false"
+      onclick="for (const one of this.parentElement.children) one.ariaChecked = String(one === this)">${name}</span>`,
+    )
+    .join(' ')}</div>
+    <span role="checkbox" tabindex="0" aria-checked="false" onclick="this.ariaChecked = String(this.ariaChecked !== 'true')">Gift</span>`;
+  const choose: Move = async () => {
+    for (const name of ['Large', 'Gift']) await task.page.getByText(name).click();
+    return act('read', 'browser_snapshot', {});
+  };
+  const [small, gift] = ['Small', 'Gift'].map((name) => click('prepare', name));
+  await using task = await openTask(html, [small!, choose, small!, gift!, done('Gift')]);
+  await task.run({ requiresCommit: false });
+  const shown = task.page.locator('[aria-checked="true"]');
+  expect(await shown.allTextContents()).toEqual(['Large', 'Gift']);
+  expect(task.steps[1]?.fieldState.some(({ changedByPerson }) => changedByPerson)).toBe(false);
+  expect(task.steps[3]?.completionFeedback?.reason).toContain('The person has changed this field');
+});
+
 test('a paragraph that the task rewrites in an editor is not taken for the words of the person', async () => {
   const html = `<div contenteditable role="textbox" aria-label="Post"><p>Old</p></div>`;
   await using task = await openTask(html, [
