@@ -6,7 +6,7 @@ import { changeText, restoreLines } from '../targets/change-text.ts';
 import { chooseInList } from '../targets/choose-in-list.ts';
 import { wasEnteredSince } from '../targets/field-state.in-page.ts';
 import { releaseHandles } from '../targets/handles.ts';
-import { fillBeside, takeKeys } from '../targets/own-place.in-page.ts';
+import { fillBeside, returnKeys, takeKeys } from '../targets/own-place.in-page.ts';
 import { promptAnswer } from './held-back.ts';
 import { withoutSensitiveValues } from './sensitive-values.ts';
 import {
@@ -114,6 +114,8 @@ function createQuietPage(page: Page, activeCall: () => ToolCall | null): Page {
           }
           if (call) call.dispatched = true;
         }
+        // Not waited for: the key may have led to another page.
+        page.evaluate(returnKeys).catch(() => {});
       },
     }),
     locator: (selector, options) => gatedLocator(page.locator(selector, options), activeCall()),
@@ -161,6 +163,17 @@ function gatedLocator(locator: Locator, call: ToolCall | null): Locator {
       await releaseHandles([editor]);
     }
   }
+  /**
+   * What the person types meanwhile waits for the task's text alone. After it the server also waits for the answers to what
+   * the page has sent, which take seconds where each letter is saved.
+   */
+  async function holdingKeys(write: () => Promise<void>): Promise<void> {
+    try {
+      await write();
+    } finally {
+      await locator.evaluate(returnKeys, undefined, { timeout: PROMPT_CONTROL_MS }).catch(() => {});
+    }
+  }
   const changeIn = (text: string, write?: (words: string) => Promise<void>, options: object = {}) =>
     withEditor((editor) => changeText(page, editor, text, write), options);
 
@@ -177,9 +190,11 @@ function gatedLocator(locator: Locator, call: ToolCall | null): Locator {
       await leaveToPerson(options);
       if (kind === 'drawn') await locator.press(SELECT_ALL, brief(options));
       if (await locator.evaluate(fillBeside, { text: value }, brief(options))) return;
-      if (!(kind === 'rich' && (await changeIn(value, undefined, options))))
-        await locator.fill(value, brief(options));
-      if (kind === 'rich') await withEditor((editor) => restoreLines(page, editor, value), options ?? {});
+      await holdingKeys(async () => {
+        if (!(kind === 'rich' && (await changeIn(value, undefined, options))))
+          await locator.fill(value, brief(options));
+        if (kind === 'rich') await withEditor((editor) => restoreLines(page, editor, value), options ?? {});
+      });
     },
     // Typed key by key a text replaces what stood there, too. What only listens to keys has nothing to empty.
     async pressSequentially(text, options) {
@@ -187,23 +202,25 @@ function gatedLocator(locator: Locator, call: ToolCall | null): Locator {
       const kind = isEditable ? await kindOfEditor(options) : null;
       if (isEditable) await leaveToPerson(options);
       await locator.evaluate(takeKeys, undefined, brief(options));
-      if (kind === 'rich' && text) {
-        // A part of an editor can't have the focus itself.
-        async function press(words: string): Promise<void> {
-          if (!words) await page.keyboard.press('Delete');
-          for (const letter of words) {
-            owningCall().signal.throwIfAborted();
-            await page.keyboard.type(letter, options);
+      await holdingKeys(async () => {
+        if (kind === 'rich' && text) {
+          // A part of an editor can't have the focus itself.
+          async function press(words: string): Promise<void> {
+            if (!words) await page.keyboard.press('Delete');
+            for (const letter of words) {
+              owningCall().signal.throwIfAborted();
+              await page.keyboard.type(letter, options);
+            }
           }
+          if (await changeIn(text, press, options)) return;
+          // The first letter takes the place of the rest. Emptied before, some editors hear no letter any more.
+          await locator.selectText(brief(options));
+          return press(text);
         }
-        if (await changeIn(text, press, options)) return;
-        // The first letter takes the place of the rest. Emptied before, some editors hear no letter any more.
-        await locator.selectText(brief(options));
-        return press(text);
-      }
-      if (kind === 'drawn') await locator.press(SELECT_ALL, brief(options));
-      if (isEditable && !(kind === 'drawn' && text)) await locator.fill('', brief(options));
-      await locator.pressSequentially(text, stoppable(options));
+        if (kind === 'drawn') await locator.press(SELECT_ALL, brief(options));
+        if (isEditable && !(kind === 'drawn' && text)) await locator.fill('', brief(options));
+        await locator.pressSequentially(text, stoppable(options));
+      });
     },
     async selectOption(values, options) {
       const owner = owningCall();

@@ -304,6 +304,12 @@ export function takeKeys(field: Element): void {
   place?.takeKeys(field as HTMLElement);
 }
 
+/** Says that the text in the task's field is complete, and what the person has typed meanwhile can be written in theirs. */
+export function returnKeys(): void {
+  const { [Symbol.for('orvan.place')]: place } = window as object as Readonly<Record<symbol, Place>>;
+  place?.giveBack();
+}
+
 /** Whether the caret stands where the person writes. `leave` takes it out of there. */
 export function isInPersonsField(leave: boolean): boolean {
   const { [Symbol.for('orvan.place')]: place } = window as object as Readonly<Record<symbol, Place>>;

@@ -9,6 +9,7 @@ import type { ProposalSubject } from '#shared/turns/proposal.ts';
 import { withRequestCancellation } from '../../execution/request-cancellation.ts';
 import { withExecutionWatchdog } from '../../execution/watchdog.ts';
 import { redactKeptText } from '../../turns/redaction/message.ts';
+import { createOwnedContext, type ToolCall } from '../session/owned-page.ts';
 import { fillBeside, returnPlace, takeKeys } from '../targets/own-place.in-page.ts';
 import { openTestTabs, type TestTabs } from '../testing/open-test-tabs.ts';
 import {
@@ -905,6 +906,37 @@ test('a task that types slowly still has its own letters, and the person theirs'
   });
   await expect.poll(() => letter.inputValue()).toBe('Dear all');
   expect(await name.inputValue()).toBe('Ada');
+});
+
+test('what the person types beside the text of a task waits for no more than that text', async () => {
+  // Nothing else gives it back.
+  const patient =
+    '<script>const wait = setTimeout; window.setTimeout = (then, ms) => ms < 5_000 && wait(then, ms)</script>';
+  await using tab = await tabs.open(`${patient}<textarea id="letter"></textarea><input id="name">`);
+  const { page, person } = tab;
+  const [letter, name] = [page.locator('#letter'), page.locator('#name')];
+  await person.click(letter);
+  await person.type('Dear');
+  const call: ToolCall = {
+    name: 'browser_type',
+    args: {},
+    signal: new AbortController().signal,
+    deadline: Number.POSITIVE_INFINITY,
+    allowObscuredLinkNavigation: false,
+    seenAt: Date.now(),
+    stage: 'resolve',
+    dispatched: false,
+  };
+  const [tasksPage] = createOwnedContext(page, () => call).pages();
+  await keepingPlace(page, async () => {
+    const typing = tasksPage?.locator('#name').pressSequentially('Ada Lovelace', { delay: 40 });
+    await expect.poll(() => name.inputValue()).toContain('A');
+    await person.type(' all');
+    await typing;
+    // The work goes on until the page has sent what it saves.
+    await expect.poll(() => letter.inputValue()).toBe('Dear all');
+  });
+  expect(await name.inputValue()).toBe('Ada Lovelace');
 });
 
 test('after ticking a box the task presses Enter in the field in which it has typed', async () => {
