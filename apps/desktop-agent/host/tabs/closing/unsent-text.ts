@@ -3,7 +3,7 @@ import { BRAND_NAME } from '#shared/brand-config.ts';
 import type { Dialogs, Frame, ShellWindow } from '#shell/types/index.ts';
 import type { AuthorizedIpcRegistrar } from '../../bridge/authorized-ipc.ts';
 import { afterStaying, letGoOfButtons } from '../keyboard.ts';
-import { isDocumentFilledIn } from '../session/left-page.in-page.ts';
+import { isDocumentFilledIn } from '../session/page/left-page.in-page.ts';
 import { browserPageTitle, type Tab } from '../tab.ts';
 import type { TabLookup } from '../tab-store.ts';
 import { type DocumentEnd, holdsUnsentText, type UnsentTextChannel } from './unsent-text.in-page.ts';

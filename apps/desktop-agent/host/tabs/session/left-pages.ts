@@ -11,8 +11,6 @@ import {
   type VersionedStoreOptions,
   writeVersionedStore,
 } from '#common/storage/versioned-store.ts';
-import { linesInEditor } from '#shared/browser/editor-lines.in-page.ts';
-import { isSecretField } from '#shared/browser/sensitive-fields.ts';
 import { type EveryMember, listOf, membersOf, textOf, type Unread } from '#shared/checks.ts';
 import { parseJson } from '#shared/parse-json.ts';
 import { createSequence } from '#shared/sequence.ts';
@@ -23,7 +21,6 @@ import { createTextMeasures } from '#shared/writing/text-measures.in-page.ts';
 import type {
   AnsweredRequest,
   Frame,
-  PageScript,
   RequestFilter,
   RequestInfo,
   SessionStorage,
@@ -32,27 +29,21 @@ import type { AuthorizedIpcRegistrar } from '../../bridge/authorized-ipc.ts';
 import type { SecureStorage } from '../../profile/credentials/secure-storage.ts';
 import type { ProfileMember } from '../../profile/local-profile.ts';
 import { createTypedTextSaves } from '../../profile/typed-text-saves.ts';
-import { changeBetween, isSetForPerson, noteUnsentText } from '../closing/unsent-text.in-page.ts';
 import type { MinimizedTabRecord, Tab } from '../tab.ts';
 import type { TabListener } from '../tab-listeners.ts';
 import type { TabLookup } from '../tab-store.ts';
-import { createEditorContent } from './editor-content.in-page.ts';
-import { createFieldPlaces, type FieldSurroundings } from './field-places.in-page.ts';
+import type { FieldSurroundings } from './page/field-places.in-page.ts';
+import type { LeftDocument, LeftField, LeftPageChannel, LeftStart } from './page/left-document.ts';
 import {
-  type LeftDocument,
-  type LeftField,
-  type LeftPageChannel,
-  type LeftStart,
   notePageHasSaved,
   notePageHasSent,
   putBackEarly,
   putBackWhatWasLeft,
   putBackWhenPressed,
-  tellWhatIsLeft,
-} from './left-page.in-page.ts';
+} from './page/left-page.in-page.ts';
+import type { TextChange } from './page/text-comparison.in-page.ts';
+import { holdsWords } from './page/words-in-request.in-page.ts';
 import { safeRestoredTabUrl } from './saved-session.ts';
-import { createTextComparison, type TextChange } from './text-comparison.in-page.ts';
-import { holdsWords } from './words-in-request.in-page.ts';
 
 const MOST_LETTERS = 2_000_000;
 const MOST_STORED_LETTERS = 100_000;
@@ -85,26 +76,6 @@ const STORE: VersionedStoreOptions<{ pages?: unknown; sealed?: unknown }> = {
   holds: 'unsent',
   keepsCopy: true,
   createDefault: () => ({ pages: [] }),
-};
-
-/** Has a page note what the person types, which it must know to tell what was left in it. */
-export const NOTE_LEFT_TEXT: PageScript = {
-  world: 'isolated',
-  frames: 'all',
-  source: `(host) => {
-    const changeBetween = ${changeBetween};
-    const isSecret = ${isSecretField};
-    const typedInto = (${noteUnsentText})(host, changeBetween, isSecret, ${isSetForPerson});
-    (${tellWhatIsLeft})(host, typedInto, {
-      texts: (${createTextComparison})(changeBetween),
-      editors: (${createEditorContent})(),
-      findPlaces: ${createFieldPlaces},
-      isSecret,
-      isSetAtOnce: ${isSetForPerson},
-      linesInEditor: ${linesInEditor},
-      holdsWords: ${holdsWords},
-    });
-  }`,
 };
 
 interface LeftPage {

@@ -14,7 +14,7 @@ import { startTestSite, type TestPage } from '#shell/testing/test-site.ts';
 import type { Frame } from '#shell/types/index.ts';
 import { createAuthorizedIpcRegistrar } from '../../bridge/authorized-ipc.ts';
 import { createSurfaceIpc } from '../../bridge/surface-ipc.ts';
-import { NOTE_LEFT_TEXT } from '../../tabs/session/left-pages.ts';
+import { NOTE_LEFT_TEXT } from '../../tabs/session/page/page-program.ts';
 import { WRITING_PAGE_CHANNELS } from '../contract.ts';
 import { createPageAdapter, frameChannel } from '../editors/page-adapter.ts';
 import { provideWritingProgram, writingPageScript } from '../page/page-program.ts';

@@ -1,4 +1,4 @@
-import type { changeBetween } from '../closing/unsent-text.in-page.ts';
+import type { changeBetween } from '../../closing/unsent-text.in-page.ts';
 
 /**
  * A change of a text: it has taken the place of what stood between these two letters. All the rest keeps its formats.
