@@ -109,11 +109,12 @@ export interface DesktopProductPolicy extends Readonly<Partial<FeaturePolicies>>
 export function validateDesktopProductPolicy(value: unknown): DesktopProductPolicy {
   const document = policyDocument(value);
 
+  /** Reads a section, if the document has it. */
   function given<Section>(name: string, read: (section: unknown) => Section): Section | undefined {
     return Object.hasOwn(document, name) ? read(document[name]) : undefined;
   }
-  /** Reads a section, if there is one: the service may also send some empty. */
-  function set<Section>(name: string, read: (section: unknown) => Section): Section | undefined {
+  /** The same for a section that the service may also send empty. */
+  function filled<Section>(name: string, read: (section: unknown) => Section): Section | undefined {
     return document[name] ? read(document[name]) : undefined;
   }
   function feature<Kind extends FeaturePolicyKind>(kind: Kind): FeaturePolicies[Kind] | undefined {
@@ -128,10 +129,10 @@ export function validateDesktopProductPolicy(value: unknown): DesktopProductPoli
   const workflowRecovery = given('workflowRecovery', validateWorkflowRecovery);
   const calendarCache = given('calendarCache', validateCalendarCache);
   const chatAttachments = given('chatAttachments', validateChatAttachmentPolicy);
-  const workflowScorecard = set('workflowScorecard', validateWorkflowScorecard);
+  const workflowScorecard = filled('workflowScorecard', validateWorkflowScorecard);
   const actionClarifications = given('actionClarifications', validateActionClarifications);
   const providers = validateProviders(document.providers);
-  const homeCards = set('homeCards', validateHomeCards) ?? [];
+  const homeCards = filled('homeCards', validateHomeCards) ?? [];
   const integrationDefinitions = given('integrationDefinitions', validateIntegrationDefinitions);
   const templates = validateSuggestionTemplates(document.homeSuggestions);
 
@@ -164,11 +165,11 @@ export function validateDesktopProductPolicy(value: unknown): DesktopProductPoli
     integrationDefinitions,
     workflowScorecard,
     actionClarifications,
-    jobSearchPresentation: set('jobSearchPresentation', validateJobSearchPresentation),
-    extraction: set('extraction', validateExtraction),
-    meetingPreparation: set('meetingPreparation', validateMeetingPreparation),
-    connectedWorkflowApps: set('connectedWorkflowApps', validateConnectedWorkflowApps) ?? [],
-    chromeImport: set('chromeImport', validateChromeSuggestionPolicy) ?? undefined,
+    jobSearchPresentation: filled('jobSearchPresentation', validateJobSearchPresentation),
+    extraction: filled('extraction', validateExtraction),
+    meetingPreparation: filled('meetingPreparation', validateMeetingPreparation),
+    connectedWorkflowApps: filled('connectedWorkflowApps', validateConnectedWorkflowApps) ?? [],
+    chromeImport: filled('chromeImport', validateChromeSuggestionPolicy) ?? undefined,
     releaseAvailability: validateReleaseAvailability(document.releaseAvailability),
     homeSuggestions: validateHomeSuggestions(membersOf(document.homeSuggestions), templates),
   });

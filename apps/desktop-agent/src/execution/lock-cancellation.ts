@@ -1,4 +1,5 @@
 import { codedError, errorCode } from '#shared/coded-error.ts';
+import { requestCancelledError } from './request-cancellation.ts';
 
 /** The error of a wait for a lock whose signal has aborted. */
 export function browserLockCancellationError({ reason }: AbortSignal): Error {
@@ -9,5 +10,5 @@ export function browserLockCancellationError({ reason }: AbortSignal): Error {
       cause: reason,
     });
   }
-  return codedError('REQUEST_CANCELLED', 'The request was cancelled.', { cause: reason });
+  return requestCancelledError(reason);
 }

@@ -4,6 +4,11 @@ import { codedError, errorCode } from '#shared/coded-error.ts';
 
 const ambient = new AsyncLocalStorage<AbortSignal | null>();
 
+/** The error of whatever ends because the person, or what asked for it, no longer wants it. */
+export function requestCancelledError(cause?: unknown): Error {
+  return codedError('REQUEST_CANCELLED', 'The request was cancelled.', { cause });
+}
+
 /**
  * Runs work that can be cancelled by this signal. Everything it calls can see that, so that stopping a request stops
  * all it started.
@@ -45,11 +50,11 @@ export function throwIfRequestCancelled(signal = getRequestCancellationSignal())
   if (!signal?.aborted) return;
   const { reason } = signal;
   if (errorCode(reason) === 'REQUEST_CANCELLED') throw reason;
-  throw codedError('REQUEST_CANCELLED', 'The request was cancelled.', { cause: reason });
+  throw requestCancelledError(reason);
 }
 
 export function cancellationReason(signal: AbortSignal): unknown {
-  return signal.reason ?? new Error('The request was cancelled.');
+  return signal.reason ?? requestCancelledError();
 }
 
 /** Aborts the controller with the signal's reason, at once when it has already fired. Returns what ends the link. */

@@ -1,7 +1,7 @@
 import type { HostRequest } from '#shared/processes/messages.ts';
+import { requestCancelledError } from '../execution/request-cancellation.ts';
 import { dispatchDesktopRequest, type RequestHandler } from './dispatch.ts';
 import type { HostLink } from './host-link.ts';
-import { requestCancelledError } from './request-errors.ts';
 
 /** Answers the API calls that the host passes on. Only the host can write to the channel, and it has checked the sender. */
 export function installBridgeCalls(host: HostLink, handle: RequestHandler): void {

@@ -11,7 +11,3 @@ export function invalidRequest(message: string, status = 400) {
 export function requestTooLargeError() {
   return codedError('REQUEST_TOO_LARGE', 'Request body is too large.');
 }
-
-export function requestCancelledError() {
-  return codedError('REQUEST_CANCELLED', 'The request was cancelled.');
-}

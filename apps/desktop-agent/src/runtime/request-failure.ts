@@ -1,7 +1,9 @@
 import { logFailure, storageTrouble } from '#common/storage/storage-trouble.ts';
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import type { ApiFailure } from '#shared/contracts/routes.ts';
+import { requestCancelledError } from '../execution/request-cancellation.ts';
 import { NO_CREDITS } from '../hosted/credits/no-credits.ts';
+import { requestTooLargeError } from './request-errors.ts';
 import type { RouteReply } from './route.ts';
 import { sendJson } from './send-json.ts';
 
@@ -16,7 +18,7 @@ type Answer = [status: number, body: ApiFailure & Record<string, unknown>];
 
 /** Errors whose message or meaning the caller may learn, by their code. */
 const ANSWERS = new Map<unknown, (error: Failure) => Answer>([
-  ['REQUEST_TOO_LARGE', () => [413, { ok: false, error: 'Request body is too large.' }]],
+  ['REQUEST_TOO_LARGE', () => [413, { ok: false, error: requestTooLargeError().message }]],
   ['INVALID_JSON', ({ message }) => [400, { ok: false, error: message }]],
   ['INVALID_MULTIPART', ({ message }) => [400, { ok: false, error: message }]],
   ['INVALID_REQUEST', ({ message, status }) => [Number(status), { ok: false, error: message }]],
@@ -65,10 +67,8 @@ function declined({ code, message }: Failure): Answer {
 }
 
 function cancelled(): Answer {
-  return [
-    499,
-    { ok: false, status: 'blocked', reason: 'request_cancelled', error: 'The request was cancelled.' },
-  ];
+  const error = requestCancelledError().message;
+  return [499, { ok: false, status: 'blocked', reason: 'request_cancelled', error }];
 }
 
 function unexpected(error: Failure): Answer {

@@ -1,5 +1,5 @@
 import type { TaskComposerFeature } from '../../contracts/tasks/composer/task-composer.ts';
-import { brandText } from '../core/brand-text.ts';
+import { messagePlaceholder } from '../../page/turns/message-placeholder.ts';
 import { surfaceState } from '../core/surface-state.ts';
 
 export const taskComposer: TaskComposerFeature = {
@@ -19,7 +19,7 @@ function queued(count: number) {
 function running(count: number) {
   const waiting = `${count} ${count === 1 ? 'follow-up' : 'follow-ups'} queued`;
   return {
-    placeholder: count === 0 ? brandText('Message {{BRAND_NAME}}…') : waiting,
+    placeholder: count === 0 ? messagePlaceholder() : waiting,
     status: 'Running queued follow-up',
   };
 }

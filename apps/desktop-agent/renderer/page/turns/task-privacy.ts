@@ -1,6 +1,6 @@
 import type { TaskPrivacy, TaskPrivacySources } from '../../contracts/globals/task-privacy.ts';
 import type { SurfaceState } from '../../contracts/surface-state.ts';
-import { brandText } from '../utilities/brand-text.ts';
+import { messagePlaceholder } from './message-placeholder.ts';
 
 export function createTaskPrivacyController(
   { draft, app, currentTaskId }: TaskPrivacySources,
@@ -19,9 +19,7 @@ export function createTaskPrivacyController(
       app?.classList.toggle('is-private-task', isPrivate);
       surfaceState('taskHeader').patch('task-private-indicator', { hidden: !isPrivate });
       surfaceState('taskComposer').patch('followup-voice-mode', { hidden: isPrivate });
-      surfaceState('taskComposer').patch('command', {
-        placeholder: isPrivate ? 'Ask a private follow-up…' : brandText('Message {{BRAND_NAME}}…'),
-      });
+      surfaceState('taskComposer').patch('command', { placeholder: messagePlaceholder(isPrivate) });
       return isPrivate;
     },
   });

@@ -1,3 +1,4 @@
+import { messagePlaceholder } from '../../../page/turns/message-placeholder.ts';
 import { brandText } from '../../core/brand-text.ts';
 import {
   AddToPromptButton,
@@ -44,7 +45,7 @@ export function TaskComposer() {
           rows={1}
           autocomplete="off"
           spellcheck={true}
-          placeholder={brandText('Message {{BRAND_NAME}}…')}
+          placeholder={messagePlaceholder()}
           aria-label={brandText('Message {{BRAND_NAME}}')}
           aria-autocomplete="list"
           aria-haspopup="listbox"

@@ -1,7 +1,7 @@
 import { createEpoch } from '#shared/epoch.ts';
 import { FILES_ONLY_MESSAGE, splitAtEnter } from '#shared/tasks/unsent-text.ts';
 import type { PageLifetime } from '../../../contracts/core/page-lifetime.ts';
-import { brandText } from '../../../page/utilities/brand-text.ts';
+import { messagePlaceholder } from '../../../page/turns/message-placeholder.ts';
 import { feature } from '../../feature.ts';
 import type { PageParts } from '../../page-parts.ts';
 import { askNext, nextServerAddress } from '../follow-ups.ts';
@@ -78,7 +78,7 @@ export function createFollowUpSubmission(page: PageParts) {
     if (automation && isLaunch) return void page.workflows.launchSavedWorkflow(automation);
     if (endpoint) return page.connections.beginMcpConnectionTask({ endpoint });
 
-    if (!isWorking) composer.patch('command', { placeholder: brandText('Message {{BRAND_NAME}}…') });
+    if (!isWorking) composer.patch('command', { placeholder: messagePlaceholder() });
     const message = text || FILES_ONLY_MESSAGE;
     if (mayAsk) return void askNext(page, message, { attachments: files });
     askInLine(taskId, async (isTaken) => {

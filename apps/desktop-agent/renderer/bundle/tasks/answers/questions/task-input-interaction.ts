@@ -8,7 +8,7 @@ import type {
   TaskInputOptions,
 } from '../../../../contracts/tasks/answers/task-input.ts';
 import type { TaskInteractionOwner } from '../../../../contracts/tasks/conversation/task-output.ts';
-import { DISMISSED, isSecretField } from './task-input.tsx';
+import { DISMISSED, isSecretInput } from './task-input.tsx';
 
 const DISMISSALS = {
   cancel: ['Cancelled', 'Automation cancelled'],
@@ -163,7 +163,7 @@ function answerText(
   // A typed answer to one field stands in `value` too, which would tell it twice, and tell a secret.
   const typed =
     fields.length > 0
-      ? fields.filter((field) => !isSecretField(field)).map(({ name }) => values[name])
+      ? fields.filter((field) => !isSecretInput(field)).map(({ name }) => values[name])
       : [value];
   const labels = choices.map(
     (chosen) => options.choices?.find((choice) => String(choice.value) === chosen)?.label || chosen,

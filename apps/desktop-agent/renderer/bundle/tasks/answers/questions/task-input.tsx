@@ -7,7 +7,7 @@ import type {
   TaskInputFeature,
   TaskInputOptions,
 } from '../../../../contracts/tasks/answers/task-input.ts';
-import { brandText } from '../../../core/brand-text.ts';
+import { messagePlaceholder } from '../../../../page/turns/message-placeholder.ts';
 import { flushSync } from '../../../core/flush-sync.ts';
 import { surfaceState } from '../../../core/surface-state.ts';
 import { saveTypedLater, type TypedSave } from '../../../core/typed-saves.ts';
@@ -69,7 +69,7 @@ export function createTaskInputFeature(host: HTMLElement | null): TaskInputFeatu
    */
   function inviteTyping(isTaken: boolean): void {
     const composer = surfaceState('taskComposer');
-    const { placeholder = brandText('Message {{BRAND_NAME}}…') } = composer.get('command');
+    const { placeholder = messagePlaceholder() } = composer.get('command');
     if (isTaken !== (placeholder === ANSWER_ABOVE)) return;
     if (!isTaken) invitation = placeholder;
     composer.patch('command', { placeholder: isTaken ? invitation : ANSWER_ABOVE });
@@ -81,7 +81,7 @@ export function createTaskInputFeature(host: HTMLElement | null): TaskInputFeatu
     hold(taskId, null);
     // Whoever was told what to use must not go on asking for it.
     if (answer.confirmed && taskId === shown)
-      surfaceState('taskComposer').patch('command', { placeholder: brandText('Message {{BRAND_NAME}}…') });
+      surfaceState('taskComposer').patch('command', { placeholder: messagePlaceholder() });
     request.resolve(request.isCurrent() ? answer : DISMISSED);
   }
 
@@ -168,7 +168,7 @@ export function createTaskInputFeature(host: HTMLElement | null): TaskInputFeatu
 }
 
 /** Whether a field's value must stay out of everything that is kept. */
-export function isSecretField({ type, sensitive }: Pick<DialogField, 'type' | 'sensitive'>): boolean {
+export function isSecretInput({ type, sensitive }: Pick<DialogField, 'type' | 'sensitive'>): boolean {
   return type === 'password' || type === 'file' || sensitive === true;
 }
 
@@ -216,9 +216,9 @@ function withDraft(options: TaskInputOptions, { values, ...draft }: DialogDraft)
 function withoutSecrets(options: TaskInputOptions): TaskInputOptions {
   const kept = {
     ...options,
-    ...(isSecretField({ type: options.inputType }) && { inputValue: '' }),
+    ...(isSecretInput({ type: options.inputType }) && { inputValue: '' }),
     inputFields: options.inputFields?.map((field) =>
-      isSecretField(field) ? { ...field, value: '' } : field,
+      isSecretInput(field) ? { ...field, value: '' } : field,
     ),
   };
   return JSON.parse(JSON.stringify(kept)) as TaskInputOptions;

@@ -1,5 +1,5 @@
 import type { TaskResult } from '../../../../contracts/tasks/task-turn.ts';
-import { brandText } from '../../../core/brand-text.ts';
+import { messagePlaceholder } from '../../../../page/turns/message-placeholder.ts';
 import { isCompletedSuccess, type ResultAgent } from './result-agent.ts';
 import type { ResultWaits } from './result-waits.ts';
 
@@ -15,17 +15,13 @@ const PLACEHOLDERS: readonly (readonly [keyof ResultWaits, string])[] = [
   ['waitingForWebsite', 'Paste the website URL…'],
 ];
 
-/** What the field says while a task works, which has nothing to ask then. */
-export const workingPlaceholder = (isPrivate: boolean) =>
-  isPrivate ? 'Ask a private follow-up…' : brandText('Message {{BRAND_NAME}}…');
-
 export function composerPlaceholder(
   result: TaskResult,
   waits: ResultWaits,
   agent: ResultAgent,
   isPrivate = false,
 ): string {
-  if (result.status === 'working') return workingPlaceholder(isPrivate);
+  if (result.status === 'working') return messagePlaceholder(isPrivate);
   const [, placeholder] = PLACEHOLDERS.find(([wait]) => waits[wait]) ?? [];
   if (placeholder) return placeholder;
   if (agent.isWaiting) return `Tell ${agent.name} what to use…`;

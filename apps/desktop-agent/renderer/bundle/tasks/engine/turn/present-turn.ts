@@ -1,9 +1,9 @@
 import { askedText } from '#shared/tasks/asked-text.ts';
 import type { TaskOutput } from '../../../../contracts/tasks/conversation/task-output.ts';
 import type { TaskExecutionCollaborators } from '../../../../contracts/tasks/task-execution-collaborators.ts';
+import { messagePlaceholder } from '../../../../page/turns/message-placeholder.ts';
 import { registry } from '../../../core/registry.ts';
 import { surfaceState } from '../../../core/surface-state.ts';
-import { workingPlaceholder } from '../results/result-composer.ts';
 import { showJobSearch } from './place-turn.ts';
 import type { PlacedTurn, TurnParts } from './turn-types.ts';
 
@@ -103,7 +103,7 @@ export function createTurnPresentation(page: TaskExecutionCollaborators, parts: 
   function showWorking({ isFollowUp, options, page: { url } }: PlacedTurn): void {
     // It may still ask for what has come. Of a question that had waited it tells how many others do.
     if (!options.hasWaited) {
-      const placeholder = workingPlaceholder(page.taskPrivacy.isCurrent());
+      const placeholder = messagePlaceholder(page.taskPrivacy.isCurrent());
       surfaceState('taskComposer').patch('command', { placeholder });
     }
     const isConversational = url === '';
