@@ -14,8 +14,8 @@ import {
 import { ACTION_GUIDES, ANSWER, type GuidedAction } from '../actions.ts';
 import { UnfitReply } from '../guide.ts';
 import { NOTHING_INSTEAD, ONLY_WRITTEN } from '../remarks.ts';
-import { connectSteps, type EarlierPlan, stepId } from '../step-inputs.ts';
 import { asAgreedTo, inPlaceOfCorrected, seemsToChange } from './beside-what-waits.ts';
+import { connectSteps, type EarlierPlan, stepId } from './connect-steps.ts';
 import { namesakesAmong, namesConnectedApp } from './connected-apps.ts';
 import type { Facts } from './facts.ts';
 import { asOfSeveral, earlierPlan, inPlaceOf, openStepsGoneOnWith, tasksGoneOnWith } from './gone-on-with.ts';

@@ -2,7 +2,7 @@
 import { textOf } from '#shared/checks.ts';
 import type { TaskInputs } from '#shared/turns/plan.ts';
 import { asOne } from '../same-thing.ts';
-import type { EarlierPlan } from '../step-inputs.ts';
+import type { EarlierPlan } from './connect-steps.ts';
 import type { Facts } from './facts.ts';
 import type { Plan } from './plan.ts';
 import { hasRest, isOneOfSeveral, openSteps, planOf, stepsLeftOf, waitingList } from './waiting.ts';

@@ -8,14 +8,8 @@ import { mostlyIn } from '../../model/bare-text.ts';
 import { BROWSE, OPEN } from '../actions.ts';
 import { UnfitReply } from '../guide.ts';
 import { addsSomething, hasAllWork } from '../same-thing.ts';
-import {
-  connectSteps,
-  refersToStep,
-  type StepInput,
-  stepId,
-  withKnownNames,
-  zoneOfCity,
-} from '../step-inputs.ts';
+import { type StepInput, withKnownNames, zoneOfCity } from '../step-inputs.ts';
+import { connectSteps, refersToStep, stepId } from './connect-steps.ts';
 import { appTools, namesConnectedApp } from './connected-apps.ts';
 import type { Facts } from './facts.ts';
 import { tasksGoneOnWith } from './gone-on-with.ts';

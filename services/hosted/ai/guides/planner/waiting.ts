@@ -13,7 +13,7 @@ import { isPlainYes } from '#shared/turns/plain-yes.ts';
 import type { PlannedTask, TaskInputs } from '#shared/turns/plan.ts';
 import { ANSWER, isGuided } from '../actions.ts';
 import { asOne } from '../same-thing.ts';
-import type { EarlierPlan } from '../step-inputs.ts';
+import type { EarlierPlan } from './connect-steps.ts';
 import { type Facts, isAskedLast } from './facts.ts';
 
 /** All that waits, in the order in which the person was asked. The application tells of it with the newest. */

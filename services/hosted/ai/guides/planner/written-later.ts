@@ -1,7 +1,8 @@
 // Texts that can only be written once a step has read what they are about.
 import { textOf } from '#shared/checks.ts';
 import { ANSWER, BROWSE, READ_PAGE } from '../actions.ts';
-import { isGuessedMember, isOutputAlone, refersToStep, stepId, withKnownNames } from '../step-inputs.ts';
+import { withKnownNames } from '../step-inputs.ts';
+import { isGuessedMember, isOutputAlone, refersToStep, stepId } from './connect-steps.ts';
 import { type Facts, mayAnswer } from './facts.ts';
 import { tasksGoneOnWith, waitingOfKind } from './gone-on-with.ts';
 import { effectOf, type Plan, type Step } from './plan.ts';
