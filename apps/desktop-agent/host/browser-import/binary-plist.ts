@@ -104,10 +104,7 @@ export function parseBinaryPlist(input: unknown): PlistValue {
     );
   }
 
-  /**
-   * Reads the units behind a marker. What follows a marker that tells how many units there are. Fifteen says
-   * that an integer before them tells.
-   */
+  /** Reads the units behind a marker, which tells how many there are. Fifteen means that an integer before them tells. */
   function sized(position: number, size: number, unitBytes: number): { count: number; data: Buffer } {
     if (size < 0x0f) return { count: size, data: content(position, size * unitBytes) };
     const marker = content(position, 1)[0]!;

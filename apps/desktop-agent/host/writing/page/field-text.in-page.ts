@@ -196,12 +196,13 @@ export function createFieldText(
     return { text, parts, blocks, breaks };
   }
 
-  function around(element: Element | null, field: FieldHandle): string {
+  /** The links, formats, blocks and lists that an element stands in, from the outermost to itself. */
+  function formatsAround(element: Element | null, field: FieldHandle): string {
     if (!element || element === field.element) return '';
     const own = PLAIN_TAGS.has(element.tagName)
       ? ''
       : ` ${element.tagName}${element.getAttribute('href') ?? ''}`;
-    return around(element.parentElement, field) + own;
+    return formatsAround(element.parentElement, field) + own;
   }
 
   /** Whether this letter is in the same block, link and format as the one before it. */
@@ -211,16 +212,16 @@ export function createFieldText(
       parts.find(({ from, to }) => from <= each && each < to),
     );
     if (!before || !here) return false;
-    return around(before.node.parentElement, field) === around(here.node.parentElement, field);
+    return formatsAround(before.node.parentElement, field) === formatsAround(here.node.parentElement, field);
   }
 
   /** All but the words: which are bold or linked, and what blocks and lists they are in. */
   function shapeOf(field: FieldHandle): string {
     const { parts, blocks } = modelIn(field) ?? { parts: [], blocks: new Map<Element, number>() };
-    const shape = Array.from(blocks, ([block, start]) => `${start}${around(block, field)}`);
+    const shape = Array.from(blocks, ([block, start]) => `${start}${formatsAround(block, field)}`);
     let last = '';
     for (const { node, from } of parts) {
-      const formats = around(node.parentElement, field);
+      const formats = formatsAround(node.parentElement, field);
       if (formats !== last) shape.push(`${from}${formats}`);
       last = formats;
     }

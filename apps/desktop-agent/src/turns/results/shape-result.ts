@@ -1,4 +1,4 @@
-import type { EvidenceCache } from '#shared/turns/execution.ts';
+import type { EvidenceCache, TaskExecution } from '#shared/turns/execution.ts';
 import type { AgentTurnResult } from '#shared/turns/result.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
 import { attachApprovalChallenge, plansOf } from '../approvals/approval-challenge.ts';
@@ -15,25 +15,33 @@ export async function shapeResult(
   executed: AgentTurnResult,
   services: ShapingServices,
 ): Promise<AgentTurnResult> {
-  const { turn, inputs } = prepared;
   const answered = withAgent(executed, prepared);
   const known = await withAccountState(answered, services);
   const result = withFollowedWorkflow(known, prepared, services);
-  if (!result.execution) return result;
+  const { execution } = result;
+  return execution ? withProposal({ ...result, execution }, prepared, services.proposals) : result;
+}
 
+/** The result with the proposal of the step that waits for approval, if there is one, and with whose it is. */
+async function withProposal(
+  result: AgentTurnResult & { readonly execution: TaskExecution },
+  { turn, inputs }: PreparedTurn,
+  proposals: ShapingServices['proposals'],
+): Promise<AgentTurnResult> {
   const { threadId, turnId, privateSession } = turn;
   const { message: command, question, activeBrowserUrl, activePageContext } = inputs;
-  const { assistantMessage, pendingTask = null } = result;
   const { inlineJiraCredential, inlineExecutionContext, personalAgent } = inputs;
-  const hasCredentials = !privateSession && (inlineJiraCredential || inlineExecutionContext?.credential);
-  const goesOn = result.details?.data?.relationship === 'continue_pending';
+  const { assistantMessage, pendingTask = null, details } = result;
   const { permission } = result.execution;
-  const attachments = attachmentsFor(inputs, result.details?.data);
+  const attachments = attachmentsFor(inputs, details?.data);
+
   const newer = { plans: plansOf(result.execution), attachments };
-  if (goesOn && permission && services.proposals.joinPressed(threadId, permission, newer)) {
+  const goesOn = details?.data?.relationship === 'continue_pending';
+  if (goesOn && permission && proposals.joinPressed(threadId, permission, newer))
     return approvedMeanwhile(result);
-  }
-  const continued = continuedTasks(inputs.waiting, result.details?.data);
+
+  const continued = continuedTasks(inputs.waiting, details?.data);
+  const hasCredentials = !privateSession && (inlineJiraCredential || inlineExecutionContext?.credential);
   const origin = {
     threadId,
     turnId,
@@ -54,7 +62,7 @@ export async function shapeResult(
     ...(personalAgent && { personalAgent }),
     ...(hasCredentials && { credentials: { inlineJiraCredential, inlineExecutionContext } }),
   };
-  const execution = await attachApprovalChallenge(result.execution, origin, services.proposals);
+  const execution = await attachApprovalChallenge(result.execution, origin, proposals);
   return {
     ...result,
     // What is said of a proposal may have grown by it.
