@@ -31,7 +31,7 @@ async function browserStep(): Promise<string> {
   const { info } = console;
   console.info = () => {};
   try {
-    const page = await tabs.runtime.context.newPage();
+    const page = await tabs.browserRuntime.context.newPage();
     await page.goto(tabs.serve(PAGE));
     // A task's page is hidden at first, and renders only under a lease.
     await acquireNativeBrowserRenderLease(page);

@@ -64,7 +64,7 @@ export interface BrowserWork {
    * one that is opened for it.
    */
   capturePageContentAtUrl(
-    runtime: BrowserRuntime,
+    browserRuntime: BrowserRuntime,
     source: {
       readonly url: string;
       readonly browserPage?: BrowserPage | null;
@@ -73,7 +73,7 @@ export interface BrowserWork {
   ): Promise<PageContent>;
   /** Tries to reach what a recording no longer reaches, on a page whose lock the caller holds. It sends nothing. */
   adaptRecordedWorkflowReplay(
-    runtime: BrowserRuntime,
+    browserRuntime: BrowserRuntime,
     page: BrowserPage,
     request: ReplayRecoveryRequest,
   ): Promise<ReplayRecovery>;

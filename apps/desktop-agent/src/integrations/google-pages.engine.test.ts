@@ -38,12 +38,12 @@ let google: Awaited<ReturnType<typeof openTestPages>>;
 beforeAll(async () => {
   google = await openTestPages();
 });
-afterEach(() => Promise.all(google.runtime.context.pages().map((page) => page.close())));
+afterEach(() => Promise.all(google.browserRuntime.context.pages().map((page) => page.close())));
 afterAll(() => google.close());
 
 /** The real executors and the real runner of plans, with an AI that says what the test gives it. */
 async function openApps(answers: JsonRecord = {}) {
-  const { runtime: browserRuntime } = google;
+  const { browserRuntime } = google;
   const rootDir = await mkdtemp(join(tmpdir(), 'google-pages-'));
   onTestFinished(() => rm(rootDir, { recursive: true }));
   const operations = createBrowserOperationCoordinator();
@@ -129,7 +129,7 @@ test('a document is read with all its pictures or not at all, and as text where 
   expect((await read()).output).toMatchObject({ content: 'Soon', format: 'text' });
   google.answer(`${DOC}export?format=txt`, '<!doctype html>Sign in');
   expect(await read()).toMatchObject({ reason: 'document_read_unavailable' });
-  const [page] = google.runtime.context.pages();
+  const [page] = google.browserRuntime.context.pages();
   await page!.reload();
   expect(await whileRendering(page!, readGoogleDocText)).toBe('Soon');
 });
@@ -291,7 +291,11 @@ test('a day is read from Calendar’s page, is empty only when the page proves i
     preferConnectedAccount: true,
   } as const;
   const read = (background: boolean) =>
-    calendar.readMeetings(google.runtime, { ...wish, background, allowSemanticExtraction: !background });
+    calendar.readMeetings(google.browserRuntime, {
+      ...wish,
+      background,
+      allowSemanticExtraction: !background,
+    });
   const timed = CALENDAR_DAY.replace('Party', 'Party <time datetime="2027-04-01T23:00"></time>');
   google.answer(`${CALENDAR}u/1/r/day/`, timed);
   expect((await read(true)).meetings).toMatchObject([
@@ -326,7 +330,7 @@ test('a day is read from Calendar’s page, is empty only when the page proves i
   google.answer('https://accounts.google.com/', '<title>Sign in</title>');
   google.answer(CALENDAR, new URL('https://accounts.google.com/signin'));
   expect(await read(true)).toMatchObject({ ok: false, needsLogin: true });
-  expect(await calendar.checkGoogleCalendarConnection(google.runtime, true)).toBe(false);
+  expect(await calendar.checkGoogleCalendarConnection(google.browserRuntime, true)).toBe(false);
 });
 
 test('an invitation is filled into Calendar’s form, and saved only with every guest and after approval', async () => {
@@ -376,7 +380,7 @@ test('where Calendar speaks another language its form is opened in English, or l
   expect([action, task?.sends]).toEqual(['sandboxed_browser_steps', true]);
   expect(task?.description).toMatch(/"Dinner".*"bob@example.com".*"2027-04-01 12:00"/);
   // The person may look at its form by now, so the agent is to go on there.
-  expect(google.runtime.context.pages()).toHaveLength(2);
+  expect(google.browserRuntime.context.pages()).toHaveLength(2);
 });
 
 test('a changed invitation takes the place of the earlier one in its form, and no other', async () => {
@@ -394,7 +398,7 @@ test('a changed invitation takes the place of the earlier one in its form, and n
     );
   };
   const inForms = () =>
-    Promise.all(google.runtime.context.pages().map((page) => page.getByLabel('Title').inputValue()));
+    Promise.all(google.browserRuntime.context.pages().map((page) => page.getByLabel('Title').inputValue()));
   await invite('Lunch', 'lunch');
   await invite('Dinner', 'dinner');
   await invite('Team lunch', 'lunch', true);
@@ -403,7 +407,7 @@ test('a changed invitation takes the place of the earlier one in its form, and n
 
 /** What the person does on the one page that is open. */
 const byHand = (work: (page: BrowserPage) => Promise<void>) =>
-  whileRendering(google.runtime.context.pages()[0]!, work);
+  whileRendering(google.browserRuntime.context.pages()[0]!, work);
 
 test.each([
   ['sent by hand', ['Save', 'Send'], 'pressed', 'already sent this invitation yourself'],
@@ -440,7 +444,7 @@ test.each([
     const invitation = { title: 'Lunch', startsAt: '2027-04-01 12:00', attendees: 'bob@example.com' };
     const turn = { threadId: 'thread-1', waiting };
     await run('send_calendar_invite', { ...invitation, durationMinutes: 60 }, turn);
-    expect(google.runtime.context.pages()).toHaveLength(pages);
+    expect(google.browserRuntime.context.pages()).toHaveLength(pages);
   },
 );
 

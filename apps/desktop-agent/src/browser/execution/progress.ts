@@ -23,15 +23,15 @@ export interface BrowserExecutionProgress {
 
 /** Tells the watchdog that the work moves, and the host which of its pages is worked on. */
 export async function sendBrowserExecution(
-  runtime: BrowserRuntime | null,
+  browserRuntime: BrowserRuntime | null,
   page: Page | null,
   title?: string,
   progress: BrowserExecutionProgress | null = null,
-  transport = runtime?.host,
+  transport = browserRuntime?.host,
 ): Promise<void> {
   executionProgress(progress?.browserProgress?.stage ?? 'browser_execution');
-  if (runtime?.sessionMode !== 'native_cdp' || !transport?.present || !page || page.isClosed()) return;
-  const event = browserExecutionEvent(page.url(), title, progress, runtime.privateSession);
+  if (browserRuntime?.sessionMode !== 'native_cdp' || !transport?.present || !page || page.isClosed()) return;
+  const event = browserExecutionEvent(page.url(), title, progress, browserRuntime.privateSession);
   if (!event) return;
   const targetId = await nativeBrowserTargetId(page);
   if (targetId && !page.isClosed()) transport.send({ ...event, targetId });

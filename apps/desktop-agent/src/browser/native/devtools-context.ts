@@ -11,11 +11,11 @@ const HEADING =
 
 /** Recent errors and requests of a page whose developer tools the user has open, else null. Never fails. */
 export async function collectAskDevToolsContext(
-  runtime: BrowserRuntime | null,
+  browserRuntime: BrowserRuntime | null,
   page: Page,
-  transport = runtime?.host,
+  transport = browserRuntime?.host,
 ): Promise<DevToolsContext | null> {
-  if (runtime?.sessionMode !== 'native_cdp' || !transport?.present) return null;
+  if (browserRuntime?.sessionMode !== 'native_cdp' || !transport?.present) return null;
   const url = page.url();
   const targetId = await nativeBrowserTargetId(page, { refresh: true });
   if (!targetId) return null;

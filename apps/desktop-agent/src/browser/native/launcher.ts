@@ -70,8 +70,8 @@ export async function launchBrowser(endpoint: string, host: HostTransport): Prom
   };
 }
 
-export function createRuntimePage(runtime: BrowserRuntime): Promise<Page> {
-  return runtime.context.newPage();
+export function createRuntimePage(browserRuntime: BrowserRuntime): Promise<Page> {
+  return browserRuntime.context.newPage();
 }
 
 /** The shared browser, seen through its private tabs alone. */
@@ -81,8 +81,8 @@ export async function createPrivateRuntime(shared: BrowserRuntime): Promise<Brow
   return { ...shared, context, privateSession: true };
 }
 
-export async function closePrivateRuntime(runtime: BrowserRuntime | null): Promise<void> {
-  await runtime?.context.close();
+export async function closePrivateRuntime(browserRuntime: BrowserRuntime | null): Promise<void> {
+  await browserRuntime?.context.close();
 }
 
 /**

@@ -25,12 +25,14 @@ test('of two tabs with one address it takes the one that the host names, and non
   const other = await tabs.open('Same');
   await other.page.goto(one.page.url());
   const { targetId } = other.view;
-  expect(await resolveNativeBrowserPage(tabs.runtime, one.view.targetId)).toBe(one.page);
-  expect(await resolveNativeBrowserPage(tabs.runtime, ` ${targetId} `)).toBe(other.page);
+  expect(await resolveNativeBrowserPage(tabs.browserRuntime, one.view.targetId)).toBe(one.page);
+  expect(await resolveNativeBrowserPage(tabs.browserRuntime, ` ${targetId} `)).toBe(other.page);
   await other[Symbol.asyncDispose]();
-  expect(await resolveNativeBrowserPage(tabs.runtime, targetId)).toBeNull();
+  expect(await resolveNativeBrowserPage(tabs.browserRuntime, targetId)).toBeNull();
   // The host has this view, but does not offer it.
-  await expect(resolveNativeBrowserPage(tabs.runtime, tabs.window.page.targetId)).rejects.toMatchObject({
+  await expect(
+    resolveNativeBrowserPage(tabs.browserRuntime, tabs.window.page.targetId),
+  ).rejects.toMatchObject({
     code: 'BROWSER_TARGET_NOT_READY',
     retryable: true,
   });
@@ -60,14 +62,16 @@ test('a page that is still on its way is waited for, and another one is not take
 });
 
 test("private and other tabs are kept apart, and a private reset leaves the user's own", async () => {
-  const privately = await createPrivateRuntime(tabs.runtime);
+  const privately = await createPrivateRuntime(tabs.browserRuntime);
   await using usual = await tabs.open('Usual');
   await using secret = await tabs.open('Secret', { incognito: true });
   const opened = await createRuntimePage(privately);
   await expect.poll(() => privately.context.pages().length).toBe(2);
   expect(tabs.shell.views.byTargetId((await nativeBrowserTargetId(opened))!)?.partition).toBe('private');
-  expect(selectActiveRuntimePage(tabs.runtime.context.pages(), `${usual.page.url()}#top`)).toBe(usual.page);
-  expect(selectActiveRuntimePage(tabs.runtime.context.pages(), secret.page.url())).toBeNull();
+  expect(selectActiveRuntimePage(tabs.browserRuntime.context.pages(), `${usual.page.url()}#top`)).toBe(
+    usual.page,
+  );
+  expect(selectActiveRuntimePage(tabs.browserRuntime.context.pages(), secret.page.url())).toBeNull();
 
   const locks = createBrowserOperationCoordinator();
   await locks.runExclusive(privately.context, async () => {

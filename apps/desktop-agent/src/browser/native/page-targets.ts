@@ -53,24 +53,28 @@ export function nativeBrowserTargetId(
  * another tab with the same address never stands in.
  */
 export async function resolveNativeBrowserPage(
-  runtime: BrowserRuntime | null,
+  browserRuntime: BrowserRuntime | null,
   tabId: string,
   options: Omit<BoundedRead<null>, 'fallback'> & { readonly transport?: HostTransport } = {},
 ): Promise<Page | null> {
-  const { transport = runtime?.host, timeoutMs = 5000, signal = getRequestCancellationSignal() } = options;
+  const {
+    transport = browserRuntime?.host,
+    timeoutMs = 5000,
+    signal = getRequestCancellationSignal(),
+  } = options;
   const pageId = tabId.trim();
   if (!pageId) return null;
-  if (!runtime) throw runtimeNotReady();
-  if (runtime.sessionMode !== 'native_cdp' || !transport?.present) return null;
+  if (!browserRuntime) throw runtimeNotReady();
+  if (browserRuntime.sessionMode !== 'native_cdp' || !transport?.present) return null;
 
-  const contexts = [runtime.context, ...runtime.browser.contexts()];
+  const contexts = [browserRuntime.context, ...browserRuntime.browser.contexts()];
   const pages = [...new Set(contexts.flatMap((context) => context.pages()))].filter(
     (page) => !page.isClosed(),
   );
   const candidates = await pagesByTarget(pages, { timeoutMs, signal });
   const pageCount = pages.length;
   if (!candidates.size) {
-    const browserConnected = runtime.browser.isConnected();
+    const browserConnected = browserRuntime.browser.isConnected();
     warn('native_browser_target_unavailable', { phase: 'metadata', pageCount, browserConnected });
   }
 

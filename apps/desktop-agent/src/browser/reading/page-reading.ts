@@ -124,23 +124,23 @@ export function createPageReading(tools: PageReadingTools) {
   async function askedWebPage(page: Page): Promise<EvidenceCache> {
     const [content, devTools] = await Promise.all([
       collectContent(page),
-      browser.currentRuntime().then((runtime) => collectAskDevToolsContext(runtime, page)),
+      browser.currentRuntime().then((browserRuntime) => collectAskDevToolsContext(browserRuntime, page)),
     ]);
     return appendDevToolsEvidence(content, devTools);
   }
 
   /** Works on the one of these tabs that shows the address, or on a page that is opened for it and closed again. */
   async function onPageAt<Result>(
-    runtime: BrowserRuntime,
+    browserRuntime: BrowserRuntime,
     url: URL,
     work: (page: Page) => Promise<Result>,
-    tabs: readonly Page[] = runtime.context.pages(),
+    tabs: readonly Page[] = browserRuntime.context.pages(),
   ) {
     const open = selectActiveRuntimePage(tabs, url.href);
     if (open) return withPageLock(open, () => whileRendering(open, work));
-    const page = await browser.createPage(runtime, { owner: 'task' });
+    const page = await browser.createPage(browserRuntime, { owner: 'task' });
     try {
-      return await whileRendering(page, () => openAddress(runtime, page, url).then(() => work(page)));
+      return await whileRendering(page, () => openAddress(browserRuntime, page, url).then(() => work(page)));
     } finally {
       await page.close().catch(() => {});
     }
@@ -148,7 +148,7 @@ export function createPageReading(tools: PageReadingTools) {
 
   /** The caller holds the lock of the page that it gives. */
   async function capturePageContentAtUrl(
-    runtime: BrowserRuntime,
+    browserRuntime: BrowserRuntime,
     { url: address, browserPage, shownPage }: Parameters<BrowserWork['capturePageContentAtUrl']>[1],
   ): Promise<PageContent> {
     const url = addressOf(address);
@@ -161,9 +161,9 @@ export function createPageReading(tools: PageReadingTools) {
     }
     try {
       // A tab that was left open may show the news of last week.
-      if (!browserPage) return await onPageAt(runtime, url, capture, shownPage ? [shownPage] : []);
+      if (!browserPage) return await onPageAt(browserRuntime, url, capture, shownPage ? [shownPage] : []);
       return await whileRendering(browserPage, async (page) => {
-        if (!selectActiveRuntimePage([page], url.href)) await openAddress(runtime, page, url);
+        if (!selectActiveRuntimePage([page], url.href)) await openAddress(browserRuntime, page, url);
         return capture(page);
       });
     } catch (error) {
@@ -174,12 +174,16 @@ export function createPageReading(tools: PageReadingTools) {
   /** The action `read_page_content`. */
   async function readPageContent({
     parameters,
-    browserRuntime: runtime,
+    browserRuntime,
     turn,
   }: ActionRequest): Promise<TaskExecution> {
     const { activeBrowserPage, activeBrowserUrl, withBrowserPageLock = withPageLock } = turn;
     const requestedUrl = addressOf(parameters.url_or_query)?.href;
-    const request = { requestedUrl, sourceContextUrl: activeBrowserUrl, pages: runtime?.context.pages() };
+    const request = {
+      requestedUrl,
+      sourceContextUrl: activeBrowserUrl,
+      pages: browserRuntime?.context.pages(),
+    };
     const address = sourceAddress(request);
     const isOfTurn = address === sourceAddress({ sourceContextUrl: activeBrowserUrl });
     const unread = isOfTurn && activeBrowserPage && notLoaded(activeBrowserPage);
@@ -193,14 +197,14 @@ export function createPageReading(tools: PageReadingTools) {
   async function critiqueUrlUx({
     action,
     parameters,
-    browserRuntime: runtime,
+    browserRuntime,
     turn,
   }: ActionRequest): Promise<TaskExecution> {
     const url = addressOf(parameters.url || parameters.url_or_query || turn.activeBrowserUrl);
     if (!url) return { ok: false, action, needsUserInput: true, message: 'Which page should I review?' };
     try {
       const seen = await onPageAt(
-        runtime ?? (await (turn.resolveRuntime ?? browser.getRuntime)()),
+        browserRuntime ?? (await (turn.resolveRuntime ?? browser.getRuntime)()),
         url,
         look,
       );

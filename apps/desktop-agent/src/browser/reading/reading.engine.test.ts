@@ -25,7 +25,7 @@ const file =
     response.setHeader('content-type', type).end(bytes);
 
 function openReading(critique = {}) {
-  const { runtime } = tabs;
+  const { browserRuntime } = tabs;
   return createPageReading({
     ai: {
       critiqueUxWithAI: async ({ page }) =>
@@ -35,9 +35,9 @@ function openReading(critique = {}) {
         }),
     },
     browser: {
-      getRuntime: async () => runtime,
+      getRuntime: async () => browserRuntime,
       currentRuntime: async () => null,
-      createPage: () => runtime.context.newPage(),
+      createPage: () => browserRuntime.context.newPage(),
     },
     operations: createBrowserOperationCoordinator(),
     productPolicy: openTestPolicy(),
@@ -196,12 +196,12 @@ test('an open PDF gives the pages around the one on screen, unless the user scro
 });
 
 test('an address is read and reviewed in a page that is closed again', async () => {
-  const { runtime } = tabs;
+  const { browserRuntime } = tabs;
   const url = tabs.serve('<title>Shop</title><main>Kettles</main>');
   const reading = openReading({
     issues: [{ severity: 'HIGH', category: 'price', finding: 'None is shown.' }],
   });
-  expect(await reading.capturePageContentAtUrl(runtime, { url })).toEqual({
+  expect(await reading.capturePageContentAtUrl(browserRuntime, { url })).toEqual({
     ok: true,
     url,
     title: 'Shop',
@@ -210,11 +210,11 @@ test('an address is read and reviewed in a page that is closed again', async () 
   const review = await reading.critiqueUrlUx({
     action: 'critique_url_ux',
     parameters: { url },
-    browserRuntime: runtime,
+    browserRuntime,
     turn: {},
   });
   expect(review.message).toMatch(/^## .*Kettles.*### High · price\n\nNone is shown\./s);
-  expect(runtime.context.pages().map((page) => page.url())).not.toContain(url);
+  expect(browserRuntime.context.pages().map((page) => page.url())).not.toContain(url);
 });
 
 test('an address is read as it is now, unless the person looks at the page that shows it', async () => {
@@ -225,7 +225,7 @@ test('an address is read as it is now, unless the person looks at the page that 
   });
   const { page } = tab;
   const read = (shownPage?: typeof page) =>
-    openReading().capturePageContentAtUrl(tabs.runtime, { url: page.url(), shownPage });
+    openReading().capturePageContentAtUrl(tabs.browserRuntime, { url: page.url(), shownPage });
   expect(await read()).toMatchObject({ visibleText: 'News of day 2' });
   expect(await read(page)).toMatchObject({ visibleText: 'News of day 1' });
 });

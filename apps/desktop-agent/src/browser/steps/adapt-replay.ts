@@ -29,7 +29,7 @@ type Tools = ComputerUseTools & { readonly ai: Pick<HostedAI, 'planSandboxedBrow
 /** The first attempt plans on the page's text, the second looks at it. Each falls back on the other way. */
 export async function adaptRecordedWorkflowReplay(
   tools: Tools,
-  runtime: BrowserRuntime,
+  browserRuntime: BrowserRuntime,
   page: Page,
   request: ReplayRecoveryRequest,
 ): Promise<ReplayRecovery> {
@@ -96,7 +96,7 @@ export async function adaptRecordedWorkflowReplay(
           await barrier.arm('press', request.entered);
         }
         await runExternalOperation({ stage: 'browser_action' }, (signal, renew) =>
-          run(step, { runtime, page, signal, renew }),
+          run(step, { browserRuntime, page, signal, renew }),
         );
         await request.comeToRest();
         if (await isHeld()) return;

@@ -25,13 +25,13 @@ async function openSteps() {
     const log = vi.spyOn(console, level).mockImplementation(() => {});
     onTestFinished(() => log.mockRestore());
   }
-  const { runtime } = tabs;
-  onTestFinished(() => runtime.context.close());
+  const { browserRuntime } = tabs;
+  onTestFinished(() => browserRuntime.context.close());
   const steps = createBrowserSteps({
     ai,
     productPolicy,
     rootDir,
-    browser: { getRuntime: async () => runtime, createPage: createRuntimePage },
+    browser: { getRuntime: async () => browserRuntime, createPage: createRuntimePage },
     operations: createBrowserOperationCoordinator(),
     siteAddresses: createSiteAddresses(productPolicy),
   });
@@ -42,15 +42,17 @@ async function openSteps() {
         steps.execute({
           action: 'sandboxed_browser_steps',
           parameters: { url_or_query: url, ...inputs },
-          browserRuntime: runtime,
+          browserRuntime,
           turn,
         }),
       ),
     provide: async (plan: SandboxBrowserPlan) =>
-      steps.runProvidedSandboxPlan(runtime, 'Do it', plan, { browserPage: await createRuntimePage(runtime) }),
+      steps.runProvidedSandboxPlan(browserRuntime, 'Do it', plan, {
+        browserPage: await createRuntimePage(browserRuntime),
+      }),
     approve: (plan: SandboxBrowserPlan) =>
       withBrowserExecutionOwner('task-1', () =>
-        steps.runApprovedSandboxPlan(runtime, 'Do it', plan, {
+        steps.runApprovedSandboxPlan(browserRuntime, 'Do it', plan, {
           withBrowserPageLock: (_page, work) => work(),
         }),
       ),
@@ -68,7 +70,7 @@ test('a task waits at a sign-in page, and goes on in the same page afterwards', 
   expect(await task(url)).toMatchObject({ needsLogin: true, loginService: '127.0.0.1', url });
   html = '<p>Welcome</p>';
   expect((await task(url, { continuation: 'login_complete' })).message).toContain('Welcome');
-  expect(tabs.runtime.context.pages()).toHaveLength(1);
+  expect(tabs.browserRuntime.context.pages()).toHaveLength(1);
 
   // The address of the sign-in itself is not loaded again, that of anything else is: the site may have led home.
   const provider = tabs.site.origin.replace('127.0.0.1', 'localhost');
@@ -87,7 +89,7 @@ test('a task waits at a sign-in page, and goes on in the same page afterwards', 
   ] as const) {
     expect(await task(address)).toMatchObject({ needsLogin: true, signInSites });
     isSignedIn = true;
-    await tabs.runtime.context
+    await tabs.browserRuntime.context
       .pages()
       .find((page) => page.url() === signIn)!
       .goto(left);
@@ -137,7 +139,7 @@ test('a sign-in that follows an approved page of a form is asked for, and the fo
   const asked = await approve(paused.sandboxPlan!.data!);
   expect(asked).toMatchObject({ needsLogin: true, reason: 'browser_login_required' });
   expect(asked.message).toMatch(/^What you approved earlier was sent. Sign in/);
-  await tabs.runtime.context.pages()[0]!.evaluate('document.forms[0].submit()');
+  await tabs.browserRuntime.context.pages()[0]!.evaluate('document.forms[0].submit()');
   await expect.poll(() => methods).toHaveLength(3);
   const { url_or_query, ...pending } = membersOf(asked.pendingTask);
   const after = await task(String(url_or_query), { continuation: 'login_complete' }, pending);
@@ -157,7 +159,7 @@ test('who says yes to a step gets the same one again, and who names another page
   const [url, other] = [tabs.serve('<button>Send</button>'), tabs.serve('<button>Send</button>')];
   const asked = await task(url);
   expect(asked.reason).toBe('permission_required');
-  const [activeBrowserPage] = tabs.runtime.context.pages();
+  const [activeBrowserPage] = tabs.browserRuntime.context.pages();
   const beside = { activePageContext: true, activeBrowserPage };
   const again = await task(url, { ...beside, message: 'Yes, send it!' });
   expect([again.permission, decisions]).toEqual([asked.permission, ['step', 'review']]);
@@ -165,7 +167,7 @@ test('who says yes to a step gets the same one again, and who names another page
   expect((await task(other, { ...beside, message: `Now on ${other}` })).url).toBe(other);
   // Of an open tab the planner knows the address, though the person only says its name.
   const open = tabs.serve('<button>Send</button>');
-  await (await createRuntimePage(tabs.runtime)).goto(open);
+  await (await createRuntimePage(tabs.browserRuntime)).goto(open);
   expect((await task(open, { ...beside, message: 'Send it in the other tab' })).url).toBe(open);
 });
 
@@ -179,7 +181,7 @@ test('a new task leaves a page alone on which a step waits for approval, unless 
   });
   const [url, other] = [tabs.serve('<button>Send</button>'), tabs.serve('<button>Send</button>')];
   const first = await task(url, { message: 'Order 2 for Bob' });
-  const [activeBrowserPage] = tabs.runtime.context.pages();
+  const [activeBrowserPage] = tabs.browserRuntime.context.pages();
   const beside = { activePageContext: true, activeBrowserPage, message: 'Order 7 for Kim' };
   const waits = { ok: false, reason: 'browser_page_awaits_approval' };
   const whole = await task(url, { ...beside, isOneStep: true });
@@ -198,14 +200,14 @@ test('a new task leaves a page alone on which a step waits for approval, unless 
 test('a task goes on in its page after the runtime has ended, unless the person has written there', async () => {
   const blocked = { result: { status: 'blocked', effect: 'blocked', message: 'No' } };
   const [form, sent] = [tabs.serve('<input>'), tabs.serve('Thank you')];
-  const shown = () => tabs.runtime.context.pages().map((page) => page.url());
+  const shown = () => tabs.browserRuntime.context.pages().map((page) => page.url());
   async function taskOfNewRuntime(url: string) {
     const { service, task } = await openSteps();
     service.reply('browserMCPDecision', blocked);
     await task(url, { message: `Order 2 at ${url}` });
   }
   await taskOfNewRuntime(form);
-  const [page] = tabs.runtime.context.pages();
+  const [page] = tabs.browserRuntime.context.pages();
   await page!.goto(sent);
   await taskOfNewRuntime(form);
   expect(shown()).toEqual([form]);
@@ -220,7 +222,7 @@ test('a task that is asked for again in the same words goes on where its page st
   const url = tabs.serve('<input><script>history.pushState(null, "", "?results")</script>');
   const turn = { message: `Buy a ticket on ${url}` };
   await task(url, turn);
-  const [page] = tabs.runtime.context.pages();
+  const [page] = tabs.browserRuntime.context.pages();
   await page!.fill('input', 'Mira Falkner');
   const beside = { activePageContext: true, activeBrowserPage: page };
   await task(url, { ...turn, ...beside, pendingTask: { action: 'sandboxed_browser_steps' } });
@@ -244,7 +246,7 @@ test('a task goes on in a tab that it has filled in itself, and leaves one alone
   const url = tab.page.url();
   const names = () =>
     Promise.all(
-      tabs.runtime.context
+      tabs.browserRuntime.context
         .pages()
         .filter((page) => page.url() === url)
         .map((page) => page.inputValue('input')),
@@ -302,7 +304,7 @@ test('a plan prepares its page, and submits it after approval unless it has chan
     subject: { what: 'Press “Send”' },
     approvalPreview: { fields: [{ label: 'Words', value: 'hello' }] },
   });
-  await tabs.runtime.context.pages()[0]?.evaluate('document.forms[0].q.value = "other"');
+  await tabs.browserRuntime.context.pages()[0]?.evaluate('document.forms[0].q.value = "other"');
   expect((await approve(plan)).reason).toBe('browser_approval_stale');
   await provide(plan);
   expect(sent).toEqual([]);
@@ -314,7 +316,7 @@ test('an approved step is not done on the page to which its tab goes just then',
   const { provide, approve } = await openSteps();
   const [{ plan, sent }, other] = [serveForm(), serveForm()];
   await provide(plan);
-  const page = tabs.runtime.context.pages()[0]!;
+  const page = tabs.browserRuntime.context.pages()[0]!;
   const read = page.ariaSnapshot.bind(page);
   vi.spyOn(page, 'ariaSnapshot').mockImplementationOnce(async () => {
     const seen = await read();

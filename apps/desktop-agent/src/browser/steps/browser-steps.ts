@@ -10,14 +10,14 @@ import { createTaskPages } from './task-pages.ts';
 export interface BrowserPlans {
   /** Runs the browser steps that the user approved. */
   runApprovedSandboxPlan(
-    runtime: BrowserRuntime,
+    browserRuntime: BrowserRuntime,
     command: string,
     plan: SandboxBrowserPlan,
     options: { readonly withBrowserPageLock: WithBrowserPageLock },
   ): Promise<TaskExecution>;
   /** Runs browser steps that the hosted planner wrote, on a page whose lock the caller holds. */
   runProvidedSandboxPlan(
-    runtime: BrowserRuntime,
+    browserRuntime: BrowserRuntime,
     message: string,
     plan: SandboxBrowserPlan,
     options: { readonly browserPage: BrowserPage; readonly taskContext?: BrowserTaskContext | null },
@@ -35,18 +35,24 @@ export function createBrowserSteps(given: Omit<BrowserTaskTools, 'pages'>): Brow
   return Object.freeze({
     execute: async (request) => (await import('./browser-tasks.ts')).startBrowserTask(tools, request),
 
-    async runApprovedSandboxPlan(runtime, command, plan, { withBrowserPageLock }) {
+    async runApprovedSandboxPlan(browserRuntime, command, plan, { withBrowserPageLock }) {
       return (await import('./run-plans.ts')).runApprovedPlan(
         tools,
-        runtime,
+        browserRuntime,
         command,
         plan,
         withBrowserPageLock,
       );
     },
 
-    async runProvidedSandboxPlan(runtime, message, plan, { browserPage }) {
-      return (await import('./run-plans.ts')).runProvidedPlan(tools, runtime, message, plan, browserPage);
+    async runProvidedSandboxPlan(browserRuntime, message, plan, { browserPage }) {
+      return (await import('./run-plans.ts')).runProvidedPlan(
+        tools,
+        browserRuntime,
+        message,
+        plan,
+        browserPage,
+      );
     },
   } satisfies BrowserSteps);
 }

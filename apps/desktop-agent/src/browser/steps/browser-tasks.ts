@@ -93,8 +93,9 @@ export async function startBrowserTask(
    * else would end it before the person has decided.
    */
   const awaited = (page: Page) => (turn.isContinued ? null : awaitedOn(page));
-  const runtime = request.browserRuntime ?? (await (turn.resolveRuntime ?? tools.browser.getRuntime)());
-  const { page, isThere } = await tools.pages.choose(runtime, url, {
+  const browserRuntime =
+    request.browserRuntime ?? (await (turn.resolveRuntime ?? tools.browser.getRuntime)());
+  const { page, isThere } = await tools.pages.choose(browserRuntime, url, {
     ...turn,
     goesOn,
     mayTake: (page) => !awaited(page),
@@ -107,7 +108,7 @@ export async function startBrowserTask(
     turn.acquireBrowserPageLock ?? ((next) => tools.operations.acquire(next, { signal })),
   );
   try {
-    if (isThere) showProgress(runtime, page, browserPreparationProgress('waiting'));
+    if (isThere) showProgress(browserRuntime, page, browserPreparationProgress('waiting'));
     await lock.moveTo(page);
     const standing = isThere && agrees && standingRequest(page);
     if (standing) return standing;
@@ -116,15 +117,15 @@ export async function startBrowserTask(
       const answer = PAGE_AWAITS_APPROVAL[whose === 'same_task' && turn.isOneStep ? 'soon' : whose];
       return { ok: false, action, reason: 'browser_page_awaits_approval', ...answer };
     }
-    if (!isThere) await revokeApprovals(page).then(() => openAddress(runtime, page, url));
+    if (!isThere) await revokeApprovals(page).then(() => openAddress(browserRuntime, page, url));
     const draft = turn.applicationFill && !readOnly ? await tools.beginApplicationDraft?.(page) : undefined;
     if (draft && 'refusal' in draft) return { ok: false, action, message: draft.refusal };
     const source = draft ? { resume: draft.resumeText } : parameters.source;
     const seen =
-      parameters.visual === true && (await workBySight(tools, runtime, page, goal, request, source));
+      parameters.visual === true && (await workBySight(tools, browserRuntime, page, goal, request, source));
     const execution =
       seen ||
-      (await runTask(tools, runtime, page, goal, address, {
+      (await runTask(tools, browserRuntime, page, goal, address, {
         action,
         readOnly,
         // An application is filled in; sending it is left to the person.
@@ -151,7 +152,7 @@ export async function startBrowserTask(
  */
 async function workBySight(
   tools: BrowserTaskTools,
-  runtime: BrowserRuntime,
+  browserRuntime: BrowserRuntime,
   page: Page,
   goal: string,
   { action, parameters, turn: { applicationFill } }: ActionRequest,
@@ -165,7 +166,7 @@ async function workBySight(
     tools,
     sourceMaterial,
     authorizeAction: readOnly ? undefined : authorizeApplicationFillAction,
-    onProgress: (progress) => showProgress(runtime, page, progress),
+    onProgress: (progress) => showProgress(browserRuntime, page, progress),
   });
   if (!execution) return null;
   // Sight may touch hardly any control, and only text can prove its answer. The loop's reviewer allows more, and sees canvases.
@@ -194,7 +195,7 @@ function taskFacts(
 /** Goes on with a task whose commitment the user has approved. */
 export async function resumeBrowserTask(
   tools: BrowserTaskTools,
-  runtime: BrowserRuntime,
+  browserRuntime: BrowserRuntime,
   approvedPlan: SandboxBrowserPlan,
   withBrowserPageLock: WithBrowserPageLock,
 ): Promise<TaskExecution> {
@@ -209,7 +210,7 @@ export async function resumeBrowserTask(
       retryable: true,
     };
   return withBrowserPageLock(page, () =>
-    runTask(tools, runtime, page, goal, URL.parse(page.url()), { action, approvedPlan }).finally(() =>
+    runTask(tools, browserRuntime, page, goal, URL.parse(page.url()), { action, approvedPlan }).finally(() =>
       tools.pages.leave(page),
     ),
   );
@@ -218,7 +219,7 @@ export async function resumeBrowserTask(
 /** Runs a task in the browser. Without an `address` it begins at a search, which is no site of its own. */
 async function runTask(
   { ai, rootDir }: BrowserTaskTools,
-  runtime: BrowserRuntime,
+  browserRuntime: BrowserRuntime,
   firstPage: Page,
   goal: string,
   address: URL | null,
@@ -235,8 +236,8 @@ async function runTask(
     maxCollectionSteps: browserCollectionActionLimit(),
     protectionInspectionTimeoutMs: BROWSER_PROTECTION_INSPECTION_TIMEOUT_MS,
     rootDir,
-    privateSession: runtime.privateSession,
-    onProgress: (progress) => showProgress(runtime, page, progress),
+    privateSession: browserRuntime.privateSession,
+    onProgress: (progress) => showProgress(browserRuntime, page, progress),
     onVisit: (url) => visited.push(url),
     onError(error) {
       failure = error;

@@ -15,7 +15,7 @@ import { pauseUnlessCancelled } from '../safety/bounded-read.ts';
 import { openAddress } from './task-pages.ts';
 
 export interface StepStage {
-  readonly runtime: BrowserRuntime;
+  readonly browserRuntime: BrowserRuntime;
   readonly page: Page;
   readonly signal: AbortSignal;
   /** Tells that a long step still moves. */
@@ -85,10 +85,10 @@ export const PLAN_STEPS: ReadonlyMap<string, RunPlanStep> = new Map(
     fill_label: fill,
     fill_placeholder: fill,
 
-    async goto({ url }, { runtime, page }) {
+    async goto({ url }, { browserRuntime, page }) {
       const address = parseWebUrl(url);
       if (!address) throw new TargetMissing();
-      await openAddress(runtime, page, address);
+      await openAddress(browserRuntime, page, address);
     },
 
     async click_text(step, { page, signal }) {

@@ -48,7 +48,7 @@ import { PLAN_STEPS, type RunPlanStep, type StepDone, StepRefused, TargetMissing
 import { openAddress, showProgress, withSignInRequest } from './task-pages.ts';
 
 interface PlanRun {
-  readonly runtime: BrowserRuntime;
+  readonly browserRuntime: BrowserRuntime;
   readonly page: Page;
   readonly plan: SandboxBrowserPlan;
   readonly action: ApprovableId;
@@ -77,7 +77,7 @@ const boundaryPages = new WeakMap<SandboxBrowserPlan, Page>();
 /** Runs a plan up to its first step that submits, and asks the user for the rest. The caller holds the page's lock. */
 export async function runProvidedPlan(
   tools: BrowserTaskTools,
-  runtime: BrowserRuntime,
+  browserRuntime: BrowserRuntime,
   message: string,
   plan: SandboxBrowserPlan,
   page: Page,
@@ -93,7 +93,7 @@ export async function runProvidedPlan(
       message: MAY_ONLY_READ,
     };
   }
-  const run: PlanRun = { runtime, page, plan, action, trace: [], operations: operationsOf(tools) };
+  const run: PlanRun = { browserRuntime, page, plan, action, trace: [], operations: operationsOf(tools) };
   return onPlanPage(run, async () => {
     await openStart(run);
     if (plan.research_queries?.length && !plan.requires_confirmation) return research(tools, run, message);
@@ -111,7 +111,7 @@ export async function runProvidedPlan(
 /** Finds the sending step that a plan has withheld, and asks for its approval. Null leaves the page as prepared. */
 async function continueBySight(
   tools: BrowserTaskTools,
-  { runtime, page, plan, trace }: PlanRun,
+  { browserRuntime, page, plan, trace }: PlanRun,
   command: string,
 ): Promise<TaskExecution | null> {
   const continued = await continueBrowserPreparation({
@@ -121,7 +121,7 @@ async function continueBySight(
     trace,
     params: providedBrowserPlanParams(command, plan, page),
     sandboxPlan: { ok: true, data: plan },
-    onProgress: (progress) => showProgress(runtime, page, progress),
+    onProgress: (progress) => showProgress(browserRuntime, page, progress),
   });
   if (!continued || continued.reason === 'computer_use_provider_error') return null;
   if (continued.sandboxPlan?.data) boundaryPages.set(continued.sandboxPlan.data, page);
@@ -130,12 +130,13 @@ async function continueBySight(
 
 export async function runApprovedPlan(
   tools: BrowserTaskTools,
-  runtime: BrowserRuntime,
+  browserRuntime: BrowserRuntime,
   command: string,
   plan: SandboxBrowserPlan,
   withBrowserPageLock: WithBrowserPageLock,
 ): Promise<TaskExecution> {
-  if (plan.engine === 'playwright_mcp') return resumeBrowserTask(tools, runtime, plan, withBrowserPageLock);
+  if (plan.engine === 'playwright_mcp')
+    return resumeBrowserTask(tools, browserRuntime, plan, withBrowserPageLock);
 
   const { action } = providedBrowserPlanParams(command, plan);
   const stale = {
@@ -152,7 +153,7 @@ export async function runApprovedPlan(
     return withBrowserPageLock(page, async () => ({
       ...(await runApprovedComputerUse(page, plan, {
         tools,
-        onProgress: (progress) => showProgress(runtime, page, progress),
+        onProgress: (progress) => showProgress(browserRuntime, page, progress),
       })),
       url: page.url(),
     }));
@@ -160,11 +161,11 @@ export async function runApprovedPlan(
   const preparation = preparations.get(plan);
   preparations.delete(plan);
   const start = parseWebUrl(plan.page_url);
-  const page = preparation?.page ?? (start && (await tools.pages.choose(runtime, start)).page);
+  const page = preparation?.page ?? (start && (await tools.pages.choose(browserRuntime, start)).page);
   if (!page || page.isClosed()) return stale;
 
   const run: PlanRun = {
-    runtime,
+    browserRuntime,
     page,
     plan,
     action,
@@ -205,10 +206,10 @@ async function onPlanPage(run: PlanRun, work: () => Promise<TaskExecution>): Pro
   }
 }
 
-async function openStart({ runtime, page, plan }: PlanRun): Promise<void> {
+async function openStart({ browserRuntime, page, plan }: PlanRun): Promise<void> {
   const start = parseWebUrl(plan.page_url);
   const isThere = plan.steps[0]?.op === 'goto' || selectActiveRuntimePage([page], plan.page_url);
-  if (start && !isThere) await openAddress(runtime, page, start);
+  if (start && !isThere) await openAddress(browserRuntime, page, start);
 }
 
 /** Gives what the steps have read. */
@@ -219,7 +220,7 @@ async function runSteps(run: PlanRun, steps: readonly BrowserPlanStep[]): Promis
 }
 
 async function runStep(run: PlanRun, step: BrowserPlanStep): Promise<unknown> {
-  const { runtime, page, plan, trace } = run;
+  const { browserRuntime, page, plan, trace } = run;
   const { op, purpose } = step;
   const effect = browserStepEffect(step, plan.risk);
   const signal = getRequestCancellationSignal();
@@ -227,7 +228,7 @@ async function runStep(run: PlanRun, step: BrowserPlanStep): Promise<unknown> {
   trace.push(entry);
   if (op !== 'goto') {
     const progress = browserPreparationProgress('execute');
-    showProgress(runtime, page, { ...progress, phase: 'executing', title: purpose || progress.title });
+    showProgress(browserRuntime, page, { ...progress, phase: 'executing', title: purpose || progress.title });
     await raceRequestCancellation(signal, () => waitForBrowserStepReady(page, step));
     await assertBrowserPageUnprotected(page, signal, { timeoutMs: BROWSER_PROTECTION_INSPECTION_TIMEOUT_MS });
   }
@@ -243,7 +244,7 @@ async function runStep(run: PlanRun, step: BrowserPlanStep): Promise<unknown> {
     confirmedRejection: (error: unknown) => error instanceof TargetMissing || error instanceof StepRefused,
   } as const;
   const read = await runExternalOperation(options, (limit, renew) =>
-    run.operations.get(op)!(step, { runtime, page, signal: limit, renew }),
+    run.operations.get(op)!(step, { browserRuntime, page, signal: limit, renew }),
   );
   entry.ok = true;
   run.confirmed = textOf(membersOf(read as Unread<StepDone>).confirmed);

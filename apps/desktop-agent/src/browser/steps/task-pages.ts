@@ -28,7 +28,11 @@ import { hasWrittenSince } from '../task/own-words.ts';
 
 export interface TaskPages {
   /** `isThere` is false when the page has yet to go to the address. */
-  choose(runtime: BrowserRuntime, url: URL, wish?: PageWish): Promise<{ page: Page; isThere: boolean }>;
+  choose(
+    browserRuntime: BrowserRuntime,
+    url: URL,
+    wish?: PageWish,
+  ): Promise<{ page: Page; isThere: boolean }>;
   /** Notes where a conversation left its page, so that its next task finds it. One that never opened is closed. */
   leave(page: Page): void;
 }
@@ -66,7 +70,7 @@ export function createTaskPages({ createPage }: Pick<BrowserRuntimes, 'createPag
   const currentTaskId = () => currentBrowserExecutionOwner()?.taskId ?? '';
 
   return Object.freeze({
-    async choose(runtime, url, wish = {}) {
+    async choose(browserRuntime, url, wish = {}) {
       const { activePageContext, activeBrowserPage, continuation, isPartlySent, message = '' } = wish;
       const waitsAt = textOf(wish.pendingTask?.url_or_query);
       const isAtSite = (page: Page) => URL.parse(page.url())?.origin === url.origin;
@@ -77,7 +81,7 @@ export function createTaskPages({ createPage }: Pick<BrowserRuntimes, 'createPag
       const isOther = (page: Page) => page !== activeBrowserPage && isSamePlace(page.url(), url.href);
       const isNamed =
         url.pathname !== '/' &&
-        (message.includes(url.host + url.pathname) || runtime.context.pages().some(isOther));
+        (message.includes(url.host + url.pathname) || browserRuntime.context.pages().some(isOther));
       // "Never mind, look at that page instead": the page at which the task waits is no longer wanted.
       const isLeft = isNamed && !hasSignedIn && waitsAt !== '' && !isSamePlace(waitsAt, url.href);
       const goesOn = (page: Page) =>
@@ -89,7 +93,7 @@ export function createTaskPages({ createPage }: Pick<BrowserRuntimes, 'createPag
       }
 
       const taskId = currentTaskId();
-      const pages = runtime.context.pages();
+      const pages = browserRuntime.context.pages();
       // One that the user has taken elsewhere since is theirs.
       const noted = pages.findLast((page) => {
         const note = owned.get(page);
@@ -126,7 +130,7 @@ export function createTaskPages({ createPage }: Pick<BrowserRuntimes, 'createPag
       if (showing) return { page: showing, isThere };
 
       const isFreeToGo = own && wish.mayTake?.(own) !== false;
-      const page = isFreeToGo ? own : await createPage(runtime, { owner: 'task' });
+      const page = isFreeToGo ? own : await createPage(browserRuntime, { owner: 'task' });
       owned.set(page, { taskId, leftAt: '' });
       return { page, isThere: false };
     },
@@ -152,17 +156,21 @@ function isSamePlace(...addresses: readonly (string | undefined)[]): boolean {
 }
 
 /** Shows the user how far the work on a page is. It is never waited for, and never fails the work. */
-export function showProgress(runtime: BrowserRuntime, page: Page, progress: BrowserExecutionProgress): void {
-  sendBrowserExecution(runtime, page, progress.title, progress).catch(() => {});
+export function showProgress(
+  browserRuntime: BrowserRuntime,
+  page: Page,
+  progress: BrowserExecutionProgress,
+): void {
+  sendBrowserExecution(browserRuntime, page, progress.title, progress).catch(() => {});
 }
 
 /** Takes the page to an address. `notOpened` tells the user of its failure. */
-export async function openAddress(runtime: BrowserRuntime, page: Page, url: URL): Promise<void> {
+export async function openAddress(browserRuntime: BrowserRuntime, page: Page, url: URL): Promise<void> {
   try {
     await runExternalOperation({ stage: 'navigate', timeoutMs: OPEN_TIMEOUT_MS }, async (signal, renew) => {
       await page.goto(url.href, { waitUntil: 'commit', signal });
       renew();
-      showProgress(runtime, page, browserPreparationProgress('navigate'));
+      showProgress(browserRuntime, page, browserPreparationProgress('navigate'));
       await page.waitForLoadState('domcontentloaded');
       await page.waitForLoadState('load', { timeout: LOAD_PATIENCE_MS }).catch(() => {});
     });

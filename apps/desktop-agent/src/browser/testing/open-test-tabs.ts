@@ -85,8 +85,8 @@ export async function openTestTabs(engineSwitches?: Readonly<Record<string, stri
   });
   const host = createHostLink(channel as unknown as HostChannel);
   const launch = () => launchBrowser(endpoint.url, host);
-  const runtime = await launch();
-  const allPages = () => runtime.browser.contexts().flatMap((context) => context.pages());
+  const browserRuntime = await launch();
+  const allPages = () => browserRuntime.browser.contexts().flatMap((context) => context.pages());
 
   /** Puts a page on the site and gives its address. Under `otherOrigin` it is a page of another site. */
   function serve(content: TestPage, origin = site.origin): string {
@@ -135,12 +135,24 @@ export async function openTestTabs(engineSwitches?: Readonly<Record<string, stri
   }
 
   async function close(): Promise<void> {
-    await runtime.browser.close();
+    await browserRuntime.browser.close();
     await endpoint.close();
     await Promise.all([started[Symbol.asyncDispose](), site[Symbol.asyncDispose]()]);
   }
 
-  return { runtime, host, heard, site, shell: started.shell, window, launch, serve, createView, open, close };
+  return {
+    browserRuntime,
+    host,
+    heard,
+    site,
+    shell: started.shell,
+    window,
+    launch,
+    serve,
+    createView,
+    open,
+    close,
+  };
 }
 
 export function referenceOf(snapshot: string, text: string): string {

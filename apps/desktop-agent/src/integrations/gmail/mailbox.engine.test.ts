@@ -22,7 +22,7 @@ afterAll(() => google.close());
 
 test('without an OAuth client a mail is written in the open account’s mailbox, and sent after approval', async () => {
   const { ai, productPolicy, root: rootDir, service } = await openTestAI();
-  const { runtime } = google;
+  const { browserRuntime } = google;
   const steps = createBrowserSteps({
     ai,
     productPolicy,
@@ -42,7 +42,7 @@ test('without an OAuth client a mail is written in the open account’s mailbox,
     core: () => ({ runKnownAction }),
   } as unknown as SendEmailTools);
   const asTask = <Result>(work: () => Promise<Result>) => withBrowserExecutionOwner('task-1', work);
-  const turn = { activeBrowserUrl: `${MAILBOX}#sent`, resolveRuntime: async () => runtime };
+  const turn = { activeBrowserUrl: `${MAILBOX}#sent`, resolveRuntime: async () => browserRuntime };
   const send = (parameters: typeof MAIL) =>
     asTask(() => sendEmail({ action: 'send_email', parameters, browserRuntime: null, turn }));
 
@@ -70,7 +70,7 @@ test('without an OAuth client a mail is written in the open account’s mailbox,
   for (const text of Object.values(MAIL)) expect(told).toContain(text);
 
   const done = await asTask(() =>
-    steps.runApprovedSandboxPlan(runtime, 'Mail Bob', review.sandboxPlan!.data!, {
+    steps.runApprovedSandboxPlan(browserRuntime, 'Mail Bob', review.sandboxPlan!.data!, {
       withBrowserPageLock: (_page, work) => work(),
     }),
   );

@@ -18,7 +18,7 @@ const HOME = 'https://home.atlassian.com/';
 const TOKENS = 'https://id.atlassian.com/manage-profile/security/api-tokens';
 const TEXT = `<p>${'Enough words for a page that has been drawn. '.repeat(4)}</p>`;
 const web = await openTestPages();
-const page = await web.runtime.context.newPage();
+const page = await web.browserRuntime.context.newPage();
 afterAll(web.close);
 
 test('projects are read from the links of a page, and an issue from the site’s search', async () => {
@@ -91,7 +91,7 @@ test('the saved token serves no other site than its own, which two sites with th
   const tools = {
     credentials: { getCredential: async () => JIRA },
     siteAddresses: { siteUrl: () => HOME },
-    browser: { createPage: () => web.runtime.context.newPage() },
+    browser: { createPage: () => web.browserRuntime.context.newPage() },
     ai: { extractJiraIssueLookupWithAI: extract },
     permissions: { hasPermissionGrant: async () => false },
   };
@@ -99,7 +99,7 @@ test('the saved token serves no other site than its own, which two sites with th
   const withBrowserPageLock = (_: unknown, work: () => unknown) => work();
   const run = (action: keyof typeof executors, parameters: object, activeBrowserUrl = beta.url()) => {
     const turn = { activeBrowserUrl, withBrowserPageLock } as never;
-    return executors[action]({ action, parameters, browserRuntime: web.runtime, turn });
+    return executors[action]({ action, parameters, browserRuntime: web.browserRuntime, turn });
   };
   const issue = { project: 'WEB', summary: 'The rack is missing' };
   await run('create_jira_issue', issue);
@@ -123,9 +123,9 @@ test('the saved token serves no other site than its own, which two sites with th
   expect(await run('jira_issue_lookup', asked)).toMatchObject({ message: 'It is Dana’s.' });
   expect(extract.mock.calls[0]?.[0]).toMatchObject({ query: 'WEB-7', url: expect.stringContaining(BETA) });
   // Nobody sees the page of a search, so it ends with that.
-  expect(web.runtime.context.pages().filter((page) => page.url().startsWith(`${BETA}/jira/search`))).toEqual(
-    [],
-  );
+  expect(
+    web.browserRuntime.context.pages().filter((page) => page.url().startsWith(`${BETA}/jira/search`)),
+  ).toEqual([]);
 });
 
 test('the token dialog is gone through without taking the token, and a sign-in page is left alone', async () => {

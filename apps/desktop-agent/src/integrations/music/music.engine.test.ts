@@ -15,9 +15,9 @@ import {
 
 const PLAYER = 'https://music.youtube.com/';
 const web = await openTestPages();
-const work: PageWork = { browserRuntime: web.runtime, withBrowserPageLock: (_page, run) => run() };
+const work: PageWork = { browserRuntime: web.browserRuntime, withBrowserPageLock: (_page, run) => run() };
 web.answer(PLAYER, SAMPLE_PLAYER);
-afterEach(() => web.runtime.context.close());
+afterEach(() => web.browserRuntime.context.close());
 afterAll(web.close);
 
 const track = (page: Page) => page.textContent('.title');
@@ -26,11 +26,14 @@ const search = (page: Page, query: string, select: () => Promise<unknown>) =>
 
 test('of two players the one that plays is meant, and "play" starts no other song', async () => {
   const [playing, unused] = [await web.visit(PLAYER), await web.visit(PLAYER)];
-  expect(await readCurrentPlayer(web.runtime)).toBeNull();
+  expect(await readCurrentPlayer(web.browserRuntime)).toBeNull();
   expect(await search(playing, 'blue train', async () => ({ index: 1 }))).toMatchObject({ started: true });
   expect(await controlMediaPlayback(work, 'play')).toMatchObject({ ok: true });
   expect(await controlMediaPlayback(work, 'pause')).toMatchObject({ message: 'Paused YouTube Music.' });
-  expect(await readCurrentPlayer(web.runtime)).toEqual({ service: 'youtube_music', playback: 'paused' });
+  expect(await readCurrentPlayer(web.browserRuntime)).toEqual({
+    service: 'youtube_music',
+    playback: 'paused',
+  });
   expect(await controlMediaPlayback(work, 'play')).toMatchObject({ message: 'Resumed YouTube Music.' });
   expect(await controlMediaPlayback(work, 'pause', { service: 'spotify' })).toMatchObject({
     ok: false,
@@ -80,7 +83,7 @@ test.each([
 test('a video counts as played only at its own address', async () => {
   web.answer('https://example.com/watch', `${SAMPLE_PLAYER}<script>video.src = silence()</script>`);
   web.answer('https://example.com/gone', new URL('https://example.com/watch'));
-  const page = await web.runtime.context.newPage();
+  const page = await web.browserRuntime.context.newPage();
   const play = (url: string) => whileRendering(page, () => playVideoAtUrl(page, new URL(url)));
   expect(await play('https://example.com/watch#t')).toMatchObject({
     ok: true,

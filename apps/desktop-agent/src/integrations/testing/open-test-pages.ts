@@ -48,10 +48,10 @@ export async function openTestPages() {
   const tabs = await openTestTabs(web.switches);
 
   return {
-    runtime: tabs.runtime,
+    browserRuntime: tabs.browserRuntime,
     answer: web.answer,
     async visit(url: string) {
-      const page = await tabs.runtime.context.newPage();
+      const page = await tabs.browserRuntime.context.newPage();
       await page.goto(url);
       return page;
     },

@@ -67,8 +67,8 @@ async function openReplay(markup: TestPage, steps: RecordedStep[], path = '', na
     patience: { ...PATIENCE, element: 300, settling: 0 },
     billing: { billTask: (_name, work) => work() },
     browser: {
-      getRuntime: async () => tabs.runtime,
-      currentRuntime: async () => tabs.runtime,
+      getRuntime: async () => tabs.browserRuntime,
+      currentRuntime: async () => tabs.browserRuntime,
       createPage: ({ context }) => context.newPage(),
     },
     adaptRecordedWorkflowReplay: (...request) =>
