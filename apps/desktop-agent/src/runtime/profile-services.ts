@@ -5,7 +5,7 @@ import { RUNTIME_AREAS } from '../areas.ts';
 import { createHostedAI } from '../hosted/ai/hosted-ai.ts';
 import { createSecretKeeper } from '../hosted/credentials/secret-keeper.ts';
 import { createTaskBilling } from '../hosted/credits/task-billing.ts';
-import type { TurnAreas } from '../turns/areas.ts';
+import type { TurnAreas } from '../turns/turn-areas.ts';
 import { createAgentTurnCore } from '../turns/core/agent-turn-core.ts';
 import { type ActionExecutors, runnableCatalog } from '../turns/executors/action-executor.ts';
 import { createActionExecutors } from '../turns/executors/action-executors.ts';

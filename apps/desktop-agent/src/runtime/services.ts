@@ -11,7 +11,7 @@ import type { HostedClient } from '../hosted/hosted-client.ts';
 import type { LabelForService } from '../hosted/policy/service-label.ts';
 import type { SubmitSupportFeedback } from '../hosted/support-feedback.ts';
 import type { PlannerRules } from '../planner/planner-rules.ts';
-import type { TurnAreas } from '../turns/areas.ts';
+import type { TurnAreas } from '../turns/turn-areas.ts';
 import type { AgentTurnCore } from '../turns/core/types.ts';
 import type { ThreadStateStore } from '../turns/thread/thread-state-store.ts';
 import type { TurnStores } from '../turns/turn-stores.ts';

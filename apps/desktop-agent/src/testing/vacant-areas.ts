@@ -3,7 +3,7 @@ import type { TaskAnalytics } from '../hosted/analytics/task-analytics.ts';
 import type { GoogleApps } from '../integrations/contract.ts';
 import type { ConnectedProviders } from '../providers/connected-providers.ts';
 import type { AgentsAndSkills } from '../skills/contract.ts';
-import type { TurnAreas } from '../turns/areas.ts';
+import type { TurnAreas } from '../turns/turn-areas.ts';
 import type { SavedWorkflows } from '../workflows/contract.ts';
 import { noBrowserPlans, noPageReading } from './fake-browser.ts';
 
