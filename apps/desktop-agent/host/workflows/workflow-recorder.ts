@@ -1,8 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 
-import { isSecretField } from '#shared/browser/sensitive-fields.ts';
-import { withHelper } from '#shared/browser/with-helper.ts';
 import { erasesMarked, isFinalRecordedAction, usesControl } from '#shared/catalog/recorded-control.ts';
 import { isOneOf, isRecord } from '#shared/checks.ts';
 import { parseJson } from '#shared/parse-json.ts';
@@ -11,18 +9,13 @@ import { reportsClick } from '#shared/web/click-reports.ts';
 import { isSameSite } from '#shared/web/registrable-site.ts';
 import { isReportAddress } from '#shared/web/report-addresses.ts';
 import { isProtectedAuthenticationUrl } from '#shared/web/sign-in-hosts.ts';
-import { elementLabel } from '#shared/workflows/element-label.in-page.ts';
 import { lettersOf } from '#shared/workflows/letters.in-page.ts';
-import { listOptions } from '#shared/workflows/list-options.in-page.ts';
 import { LONGEST_RECORDED_TEXT, RECORDED_ACTIONS, type RecordedStep } from '#shared/workflows/recording.ts';
-import { isSwitchedOn } from '#shared/workflows/switched-on.in-page.ts';
-import { tellApart } from '#shared/workflows/tell-apart.in-page.ts';
 import { textChange } from '#shared/workflows/text-change.ts';
-import { textFormats } from '#shared/workflows/text-formats.in-page.ts';
 import type { Frame, Off, Partitions, RequestFilter, SentRequest } from '#shell/types/index.ts';
 import type { Tab, Tabs } from '../tabs/contract.ts';
-import { describeElement } from './describe-element.in-page.ts';
-import { installWorkflowRecorder, stopWorkflowRecorder } from './recorder.in-page.ts';
+import { recorderProgram } from './page/page-program.ts';
+import { stopWorkflowRecorder } from './page/recorder.in-page.ts';
 
 /**
  * The longest report of a step: the longest text, the one that stood there before, and what tells where it
@@ -114,18 +107,7 @@ export function createWorkflowRecorder(tabs: Pick<Tabs, 'listen' | 'isLive'>, pa
 
   async function install({ prefix }: Recording, tab: Tab, frame: Frame): Promise<void> {
     if ([tab.view.mainFrame.url, frame.url].some(isProtectedAuthenticationUrl)) return;
-    const given = [
-      JSON.stringify(prefix),
-      isSecretField,
-      withHelper(elementLabel, describeElement),
-      tellApart,
-      textFormats,
-      isSwitchedOn,
-      listOptions,
-      lettersOf,
-      LONGEST_RECORDED_TEXT,
-    ];
-    await frame.evaluate(`(${installWorkflowRecorder})(${given.join(', ')})`, IN_FRAME).catch(() => {});
+    await frame.evaluate(recorderProgram(prefix), IN_FRAME).catch(() => {});
   }
 
   async function leave({ tabs: recorded, prefix }: Recording, flush: boolean): Promise<void> {
