@@ -36,7 +36,7 @@ export function createAskPanel(page: PageParts) {
   let drawn = '';
   let drawnQueue = 0;
 
-  function render(): void {
+  function draw(): void {
     if (!isShown()) {
       if (isWired) page.askSuggestions.forget();
       return;
@@ -108,25 +108,25 @@ export function createAskPanel(page: PageParts) {
   }
 
   /** Draws the panel anew, once for all that changes together, as when the user turns to another tab. */
-  function follow(): void {
+  function render(): void {
     if (isDue) return;
     isDue = true;
     queueMicrotask(() => {
       isDue = false;
       page.conversationChanges.turnEnded();
       session.drainBrowserAssistantFollowUps();
-      render();
+      draw();
     });
   }
 
-  page.lifetime.add(session.threads.subscribe(follow));
-  page.lifetime.add(browser.subscribe(follow));
+  page.lifetime.add(session.threads.subscribe(render));
+  page.lifetime.add(browser.subscribe(render));
   // What has waited for a decision goes on.
-  page.lifetime.add(feature('proposals').subscribe(follow));
-  page.lifetime.add(controls.subscribe('browser-assistant-panel', follow));
-  page.lifetime.add(controls.subscribe('browser-assistant-workflow', follow));
+  page.lifetime.add(feature('proposals').subscribe(render));
+  page.lifetime.add(controls.subscribe('browser-assistant-panel', render));
+  page.lifetime.add(controls.subscribe('browser-assistant-workflow', render));
   return Object.freeze({
-    render: follow,
+    render,
     /** Draws a conversation that is no view's own. `streamingText` is there while its answer is written. */
     show(messages: readonly SavedMessage[], { taskId, agentName, streamingText }: ShownConversation): void {
       const task =

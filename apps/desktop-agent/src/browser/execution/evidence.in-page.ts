@@ -6,6 +6,7 @@ export interface VisibleEvidence {
   readonly dialogs: readonly { readonly text: string; readonly label: string | null }[];
 }
 
+/** Reads what the person can see of the page now, and around the element that a step used. No field for a secret. */
 export function readVisibleEvidence(
   isShown: IsShown,
   { selector, sensitive }: { selector: string; sensitive: string },
@@ -46,6 +47,7 @@ export function readVisibleEvidence(
   };
 }
 
+/** Lists what can be pressed or written in where the page is scrolled to. Of fields it tells nothing that they hold. */
 export function listInteractiveElements(
   isShown: IsShown,
   { most, sensitive }: { most: number; sensitive: string },
