@@ -4,8 +4,8 @@ import type { RuntimeServices } from '../../runtime/services.ts';
 import { stepsByRun, type WaitingTask, withSignIn } from '../conversation/waiting-tasks.ts';
 import { foundNote } from '../core/steps/task-plan-progress.ts';
 import type { SignInTask } from '../thread/thread-state.ts';
-import { isSameTask } from './proposals.ts';
 import type { ProposedStep } from './proposed-step.ts';
+import { isSameTask } from './same-step.ts';
 
 type Threads = Pick<RuntimeServices, 'proposals' | 'threadStates' | 'privateThreadStates'>;
 

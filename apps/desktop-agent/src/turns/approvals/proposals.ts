@@ -1,12 +1,10 @@
 import { randomBytes } from 'node:crypto';
 import { readdir, rm } from 'node:fs/promises';
 import { basename, join } from 'node:path';
-import { isDeepStrictEqual } from 'node:util';
 
 import { scheduleQuietly } from '#common/schedule.ts';
 import { logFailure, storageTrouble } from '#common/storage/storage-trouble.ts';
 import { readVersionedStore, writeVersionedStore } from '#common/storage/versioned-store.ts';
-import { textOf } from '#shared/checks.ts';
 import type { PreparedChatAttachment } from '#shared/turns/attachments.ts';
 import type { PendingTask, PermissionRequest } from '#shared/turns/execution.ts';
 import { isPlainNo } from '#shared/turns/plain-no.ts';
@@ -27,6 +25,14 @@ import { type Proposal, proposalFile, storedThread, type ThreadProposals } from 
 import { notBegunNote, proposalNote, unshownNote } from './proposal-notes.ts';
 import type { ProposedStep } from './proposed-step.ts';
 import { createReplies, type Reply } from './replies.ts';
+import {
+  goingOnAs,
+  isReadForAnother,
+  isSameNewFile,
+  isSamePageAction,
+  isSameTask,
+  seenText,
+} from './same-step.ts';
 import { undoRefusedApproval } from './void-approvals.ts';
 
 /**
@@ -711,59 +717,6 @@ export function createProposals(options: ProposalsOptions): Proposals {
 
 type WaitingProposal = Proposal & { step: ProposedStep };
 
-/** The same step, followed by what a newer message makes of its task. Both plans of an app make the same call. */
-function goingOnAs(
-  { plans, attachments = [] }: Pick<ProposedStep, 'plans' | 'attachments'>,
-  step: ProposedStep,
-): ProposedStep {
-  const { providerPlan, taskPlanContinuation } = plans;
-  return {
-    ...step,
-    ...(attachments.length > 0 && { attachments }),
-    plans: {
-      ...step.plans,
-      ...(step.plans.providerPlan && providerPlan && { providerPlan }),
-      ...(taskPlanContinuation && { taskPlanContinuation }),
-    },
-  };
-}
-
-/**
- * Whether the last proposal was this very step on a page. It was bound to one look at that, and has ended by the time
- * that it is planned again.
- */
-function isSamePageAction(last: Proposal | undefined, { plans, subject }: ProposedStep): boolean {
-  const { state, note, subject: earlier } = last?.standing ?? {};
-  const hasEnded = state === 'expired' || state === 'replaced';
-  const isUndecided = state === 'waits' || (hasEnded && !ownDeedOf({ note }));
-  return plans.sandboxPlan !== null && isUndecided && isDeepStrictEqual(earlier, subject);
-}
-
-/**
- * Whether another request wants the same reading. That harms nobody twice, and whatever else the earlier one was to do
- * with it would be lost.
- */
-function isReadForAnother(earlier: ProposedStep, step: ProposedStep): boolean {
-  const isRead = [earlier, step].some(({ plans }) => plans.providerPlan?.seemsToRead);
-  return isRead && earlier.command !== step.command;
-}
-
-/**
- * Whether both would make the same file. Whoever approved both would get whichever came last, whatever the planner
- * takes the newer one for.
- */
-function isSameNewFile({ permission, subject }: ProposedStep, other: ProposedStep): boolean {
-  const { action } = permission;
-  const isFile = action === 'create_workspace_file' && other.permission.action === action;
-  return isFile && isDeepStrictEqual(subject, other.subject);
-}
-
-/** A text as the person sees it. A model that repeats one loses the blanks at its line ends. */
-const seenText = ({ plans }: ProposedStep) =>
-  textOf(plans.approvedStep?.parameters.content)
-    .replace(/[ \t]+$/gm, '')
-    .trim();
-
 /**
  * Whether a step came after another one of its task, which has not ended. Nobody has seen it then: it is shown with what
  * came of that.
@@ -782,11 +735,6 @@ const belongsTo =
   (task: PendingTask | null) =>
   ({ step }: WaitingProposal) =>
     task !== null && isSameTask(step.pendingTask, task);
-
-/** Whether both are the same task. Copies are told apart by what they hold. */
-export function isSameTask(one: PendingTask | null, other: PendingTask | null): boolean {
-  return JSON.stringify(one) === JSON.stringify(other);
-}
 
 /**
  * Until when a step can be approved; null for any time. Only a prepared browser plan grows stale, because its page

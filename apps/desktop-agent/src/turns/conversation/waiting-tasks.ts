@@ -7,7 +7,7 @@ import { TOLD_AS } from '#shared/turns/proposal.ts';
 import { resumableTask } from '../../planner/retained-task.ts';
 import type { WaitingRun } from '../../workflows/contract.ts';
 import { INCOMPLETE_TASK } from '../approvals/proposal-file.ts';
-import { isSameTask } from '../approvals/proposals.ts';
+import { isSameTask } from '../approvals/same-step.ts';
 import type { AgentTurnOptions } from '../core/types.ts';
 import type { SignInTask } from '../thread/thread-state.ts';
 

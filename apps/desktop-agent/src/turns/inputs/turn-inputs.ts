@@ -23,7 +23,7 @@ import type { RuntimeServices } from '../../runtime/services.ts';
 import { PERSONAL_AGENT_GONE, type PersonalAgent } from '../../skills/contract.ts';
 import type { WaitingRun } from '../../workflows/contract.ts';
 import { INCOMPLETE_TASK } from '../approvals/proposal-file.ts';
-import { isSameTask } from '../approvals/proposals.ts';
+import { isSameTask } from '../approvals/same-step.ts';
 import { questionNumber, withDecidedProposals } from '../conversation/decided-proposals.ts';
 import { type DecidedStep, withDecidedRuns } from '../conversation/decided-runs.ts';
 import { sanitizeConversationMessages } from '../conversation/sanitize-conversation.ts';

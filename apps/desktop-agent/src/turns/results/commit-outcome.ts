@@ -8,7 +8,7 @@ import { throwIfRequestCancelled } from '../../execution/request-cancellation.ts
 import type { RuntimeServices } from '../../runtime/services.ts';
 import { logAction } from '../../storage/action-log.ts';
 import type { WaitingRun } from '../../workflows/contract.ts';
-import { isSameTask } from '../approvals/proposals.ts';
+import { isSameTask } from '../approvals/same-step.ts';
 import {
   attachmentsFor,
   continuedTasks,
