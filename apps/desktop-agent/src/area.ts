@@ -2,8 +2,8 @@
 import type { WithService } from '#shared/areas.ts';
 import type { RouteSlot } from './runtime/route-chain.ts';
 import type { ProfileGround, RuntimeServices } from './runtime/services.ts';
-import type { TurnAreas } from './turns/turn-areas.ts';
 import type { ActionExecutors } from './turns/executors/action-executor.ts';
+import type { TurnAreas } from './turns/turn-areas.ts';
 
 /** The ground that every area stands on. Only `area.ts` sees all of it: it hands its modules what they need. */
 export interface Runtime extends ProfileGround {
