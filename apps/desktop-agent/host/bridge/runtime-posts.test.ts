@@ -54,11 +54,15 @@ describe('a post of the host', () => {
     expect(vi.getTimerCount()).toBe(0);
   });
 
-  it('asks the runtime to stop what is no longer wanted', () => {
+  it('waits for minutes for what can be stopped, and asks the runtime to stop it once it is no longer wanted', async () => {
     const send = vi.fn(() => true);
+    const posts = postsOf(send);
     const unwanted = new AbortController();
-    void postsOf(send).callRuntimeResponse('/api/feedback', {}, 45_000, unwanted.signal);
+    const slow = posts.callRuntimeResponse('/api/feedback', {}, unwanted.signal);
+    await vi.advanceTimersByTimeAsync(240_000);
     unwanted.abort();
     expect(send).toHaveBeenLastCalledWith({ type: 'orvan-api:cancel', requestId: 'writing:1' });
+    posts.answer('writing:1', 200, { text: 'At last.' });
+    expect(await slow).toEqual({ text: 'At last.' });
   });
 });

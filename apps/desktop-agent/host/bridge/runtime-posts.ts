@@ -43,12 +43,14 @@ export interface RuntimePosts {
     body: Body<Url>,
     timeoutMs?: number,
   ): Promise<{ readonly status?: number; readonly body?: Answer<Url> | null } | null>;
-  /** The whole body of a 200 answer that is a record. Once aborted, the runtime is asked to stop. */
+  /**
+   * The whole body of a 200 answer that is a record. What can be stopped by a signal is waited for as long as the runtime
+   * works on it.
+   */
   callRuntimeResponse<Url extends string>(
     url: Target<Url>,
     body: Body<Url>,
-    timeoutMs?: number,
-    signal?: AbortSignal,
+    limit?: number | AbortSignal,
   ): Promise<Success<Url> | null>;
 }
 
@@ -59,16 +61,16 @@ export function createRuntimePosts(runtime: RuntimeCalls): RuntimePosts {
     prefix: PostPrefix,
     url: string,
     body: unknown,
-    timeoutMs: number,
+    limit: number | AbortSignal,
     project: (message: PostAnswer, reply: unknown) => Result,
-    signal?: AbortSignal,
   ): Promise<Result | null> {
     const { promise, resolve } = Promise.withResolvers<Result | null>();
     const requestId = `${prefix}:${posts + 1}`;
-    const timer = setTimeout(() => {
+    const giveUp = () => {
       runtime.forget(requestId);
       resolve(null);
-    }, timeoutMs);
+    };
+    const timer = typeof limit === 'number' ? setTimeout(giveUp, limit) : undefined;
     const started = runtime.start({
       requestId,
       method: 'POST',
@@ -83,7 +85,9 @@ export function createRuntimePosts(runtime: RuntimeCalls): RuntimePosts {
     });
     if (started) {
       posts += 1;
-      signal?.addEventListener('abort', () => runtime.cancel(requestId), { once: true });
+      if (typeof limit !== 'number') {
+        limit.addEventListener('abort', () => runtime.cancel(requestId), { once: true });
+      }
     } else {
       clearTimeout(timer);
       resolve(null);
@@ -100,14 +104,9 @@ export function createRuntimePosts(runtime: RuntimeCalls): RuntimePosts {
       ),
     callRuntimeWithStatus: (url: string, body: unknown, timeoutMs = DEFAULT_TIMEOUT_MS) =>
       dispatchRuntimePost('cookies', url, body, timeoutMs, ({ status }, reply) => ({ status, body: reply })),
-    callRuntimeResponse: (url: string, body: unknown, timeoutMs = DEFAULT_TIMEOUT_MS, signal?: AbortSignal) =>
-      dispatchRuntimePost(
-        'writing',
-        url,
-        body,
-        timeoutMs,
-        ({ status }, reply) => (status === 200 && isPlainRecord(reply) ? reply : null),
-        signal,
+    callRuntimeResponse: (url: string, body: unknown, limit: number | AbortSignal = DEFAULT_TIMEOUT_MS) =>
+      dispatchRuntimePost('writing', url, body, limit, ({ status }, reply) =>
+        status === 200 && isPlainRecord(reply) ? reply : null,
       ),
   }) as RuntimePosts;
 }

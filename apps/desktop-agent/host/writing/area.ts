@@ -27,7 +27,6 @@ import {
   type WritingSettings,
 } from './policy/writing-settings.ts';
 
-const REWRITE_TIMEOUT_MS = 45_000;
 const TRANSCRIPTION_TIMEOUT_MS = 40_000;
 const STOPPED: Readonly<Record<StoppedAt, string>> = {
   before: 'AI Write stopped before it was done. Open it there again to go on.',
@@ -91,8 +90,8 @@ export function create({ areas, shell, bridge, profile, processes }: Host): Host
       policy,
       settings,
       inputGate,
-      request: (facts, signal) =>
-        bridge.posts.callRuntimeResponse('/api/writing/rewrite', facts, REWRITE_TIMEOUT_MS, signal),
+      // A slow model writes a page for more than a minute. Closing the panel stops it.
+      request: (facts, signal) => bridge.posts.callRuntimeResponse('/api/writing/rewrite', facts, signal),
     });
     const shared = { policy, settings, inputGate, rewrite, pages, composers, documents };
     /**
