@@ -386,7 +386,14 @@ function toldButNotDone(answer: string, facts: AnyFacts): string[] {
   const done = JSON.stringify([used, changes.map((call) => aboutChange(call, facts))]).toLowerCase();
   // "notes" is in add_note.
   const stemOf = (word: string) => (/\d/.test(word) ? word : word.slice(0, Math.max(4, word.length - 2)));
-  return [...said].filter((word) => !done.includes(stemOf(word)));
+  const offered = listOf(tools).map((tool) => {
+    const { name, inputSchema } = membersOf(tool);
+    return [name, Object.keys(membersOf(membersOf(inputSchema).properties))];
+  });
+  const known = JSON.stringify(offered).toLowerCase();
+  return [...said].filter(
+    (word) => !done.includes(stemOf(word)) && (!KINDS.test(word) || known.includes(stemOf(word))),
+  );
 }
 
 /** The words of a text that tell something, with numbers that may name something, such as an order. */
@@ -401,7 +408,11 @@ const COUNTS = /(?<!\p{L})(?:both|two|three|four|five|beide[ns]?|zwei|drei|vier|
  * would only take time.
  */
 const COMMON =
-  /^(?:(?:add|call|cancell?|change|create|delete|look|mark|move|name|remove|save|say|tell|tick|update)(?:e?[ds]?|ing)|about|again|also|cents?|completely|dollars?|done|double|each|euros?|every|first|francs?|franken|from|half|halves|have|instead|into|just|last|latest|lists?|make|more|need|newest|next|notes?|oldest|only|others?|percent|please|pounds?|quarters?|same|some|tasks?|thanks?|that|their|them|then|there|these|they|thirds?|this|those|tomorrow|twice|want|well|what|when|which|whole|will|with|would|your|\p{L}+day|(?:jan|febr)uary|march|april|june|july|august|(?:septem|octo|novem|decem)ber|both|two|three|four|five|bitte|doppelt|drittel|eine[mnrs]?|erneut|halbe?[mnrs]?|heute|hälfte|jede[mnrs]?|letzte[mnrs]?|meine[mnrs]?|morgen|neueste[mnrs]?|nochmals?|prozent|statt(?:dessen)?|viertel|wieder|\p{L}+tag|beide[ns]?|zwei|drei|vier|fünf)$/u;
+  /^(?:(?:add|call|cancell?|change|create|delete|look|mark|move|name|remove|save|say|tell|tick|update)(?:e?[ds]?|ing)|about|again|also|cents?|completely|dollars?|done|double|each|euros?|every|first|francs?|franken|from|half|halves|have|instead|into|just|last|latest|lists?|make|more|need|newest|next|notes?|oldest|only|others?|percent|please|pounds?|quarters?|same|some|tasks?|thanks?|that|their|them|then|there|these|they|thirds?|this|those|tomorrow|twice|want|well|what|when|which|whole|will|with|would|your|\p{L}+day|(?:jan|febr)uary|march|april|june|july|august|(?:septem|octo|novem|decem)ber|both|two|three|four|five|bitte|doppelt|drittel|eine[mnrs]?|erneut|gestern|halbe?[mnrs]?|heute|hälfte|jede[mnrs]?|letzte[mnrs]?|meine[mnrs]?|morgen|neueste[mnrs]?|nochmals?|prozent|statt(?:dessen)?|viertel|wieder|\p{L}+tag|beide[ns]?|zwei|drei|vier|fünf)$/u;
+
+/** What many apps call otherwise: the delivery address is their "ship_to", and the phone number their "phone". */
+const KINDS =
+  /address|adress|amount|betrag|bestellung|contact|customer|datum|deadline|deliver|eintr[aä]g|e?mail|entr(?:y|ies)|extension|frist|kontakt|kunde|liefer|message|nachricht|number|nummer|order|page|phone|preis|price|priorit|project|projekt|seite|status|stunde|telefon|termin|title|titel|^(?:dates?|hours?|times?|zeit)$/;
 
 /** Whether the plan took something for reading alone that does not sound like it. An app's refusal has its own reason. */
 function lacksWriters({ goal, request, context }: AnyFacts): boolean {
