@@ -2645,6 +2645,12 @@ test.each<[string, string, JsonRecord, boolean]>([
     { transcript: [{ tool: 'wiki_read', arguments: { page: 'trips' } }] },
     false,
   ],
+  [
+    'what a tool without a verb has read',
+    'Overwrites the file',
+    { transcript: [{ tool: 'wiki_page', arguments: { page: 'trips' } }] },
+    false,
+  ],
   ['what nothing reads', 'Overwrites the file', { tools: [] }, false],
   ['a line', 'Adds a line to the page', {}, false],
 ])('a text is read before another one takes its place: %s, "%s"', (_, description, told, isUnread) => {
@@ -2660,6 +2666,14 @@ test.each<[string, string, JsonRecord, boolean]>([
   // A model that stands by it may have a reason.
   const { result } = guide?.finish(isUnread ? { ...call, isSure: true } : call, facts) ?? {};
   expect(result).toMatchObject({ tool: { name: 'wiki_write' }, arguments: call.arguments });
+});
+
+test('a tool that gives a whole page is not taken for one that replaces it', () => {
+  const tools = [{ name: 'page', description: 'A whole page as Markdown' }, { name: 'read_log' }];
+  const facts = { request: 'Add the zoo to trips', tools };
+  const guide = guideFor({ operation: 'selectProviderToolStepWithAI', facts, signal });
+  const call = { status: 'tool_call', tool: 'page', arguments: { id: 'trips' } };
+  expect(guide?.finish(call, facts).result).toMatchObject({ tool: { name: 'page' } });
 });
 
 test('what was asked for is no proof that it was done', () => {

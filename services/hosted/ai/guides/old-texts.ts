@@ -2,7 +2,7 @@
 import type { AnyFacts } from '#shared/ai/operations.ts';
 import { partsOf } from '#shared/ai/told-words.ts';
 import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
-import { FINDS } from './provider-calls.ts';
+import { FINDS, wordsOf } from './provider-calls.ts';
 
 const WORDS_IN_ROW = 4;
 /**
@@ -52,22 +52,33 @@ function rowsIn(value: unknown): string[] {
  * Whether a call puts a text in the place of one that no call has read. "Add a line to the page" makes many models give
  * only that line, and on the card it looks like what is added.
  */
-export function replacesUnread({ tool, arguments: args }: Call, { tools, transcript }: AnyFacts): boolean {
+export function replacesUnread(
+  { tool, arguments: args = {} }: Call,
+  { tools, transcript }: AnyFacts,
+): boolean {
   const offered = listOf(tools).map(membersOf);
-  const { description } = offered.find(({ name }) => name === tool.name) ?? {};
-  if (FINDS.test(tool.name) || ADDS.test(tool.name) || !TAKES_ALL.test(textOf(description))) return false;
-  const given = Object.values(args ?? {}).map(String);
+  // Which one, and its text. "A whole page as Markdown" may also be what a tool gives.
+  if (Object.keys(args).length < 2 || !replacesText(tool.name, offered)) return false;
+  const given = Object.values(args).map(String);
   const hasRead = listOf(transcript)
     .map(membersOf)
     .some(
       (call) =>
-        READS_ONE.test(textOf(call.tool)) &&
+        !SEEKS.test(textOf(call.tool)) &&
         Object.values(membersOf(call.arguments)).some((value) => given.includes(String(value))),
     );
   return !hasRead && offered.some(({ name }) => READS_ONE.test(textOf(name)));
 }
 
+function replacesText(name: string, offered: readonly JsonRecord[]): boolean {
+  const description = textOf(offered.find((one) => one.name === name)?.description);
+  if (FINDS.test(name) || ADDS.test(name) || !TAKES_ALL.test(description)) return false;
+  return WRITES.test(`${wordsOf(name).join(' ')} ${description}`);
+}
+
 /** "Writes a page (whole body)", "Overwrites the file", "Replaces the content of a note" */
 const TAKES_ALL =
-  /\boverwrit|\b(?:complete|entire|full|whole) (?:new )?(?:body|contents?|document|file|note|page|text)\b|\breplac\w+ (?:(?:an?|its|the) )?(?:(?:complete|entire|existing|full|whole) )?(?:body|contents?|document|file|note|page)\b/i;
+  /\boverwrit|\b(?:complete|entire|full|whole) (?:new )?(?:body|contents?|document|file|markdown|note|page|text)\b|\breplac\w+ (?:(?:an?|its|the) )?(?:(?:complete|entire|existing|full|whole) )?(?:body|contents?|document|file|note|page)\b/i;
+const WRITES = /\b(?:chang|edit|overwrit|put|replac|sav|set|stor|submit|updat|upload|writ)/i;
+const SEEKS = /(?:^|[ _-])(?:find|list|look|query|search)|(?:Find|List|Look|Query|Search)/;
 const READS_ONE = /(?:^|[ _-])(?:fetch|get|open|read|show|view)(?=[_-]|[A-Z]|$)/;

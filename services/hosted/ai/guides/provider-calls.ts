@@ -194,7 +194,7 @@ export function lookFor(
   return callOf({ tool: look.name, arguments: args }, facts);
 }
 
-const wordsOf = (name: string) => name.split(/[^a-zA-Z]+|(?=[A-Z])/).map((word) => word.toLowerCase());
+export const wordsOf = (name: string) => name.split(/[^a-zA-Z]+|(?=[A-Z])/).map((word) => word.toLowerCase());
 
 const pluralOf = (noun: string) => `(?:${RegExp.escape(noun)}e?s|${RegExp.escape(noun.slice(0, -1))}ies)`;
 
