@@ -2676,6 +2676,53 @@ test('a tool that gives a whole page is not taken for one that replaces it', () 
   expect(guide?.finish(call, facts).result).toMatchObject({ tool: { name: 'page' } });
 });
 
+const VPN = '# VPN\n\n1. Install the client.\n2. Server: a.example\n3. Sign in with your badge.\n';
+test.each<[string, string, string, string, string]>([
+  [
+    'the changed line alone',
+    'The server is b.example',
+    VPN,
+    '2. Server: b.example',
+    '“Sign in with your badge.” and more',
+  ],
+  [
+    'one sentence less',
+    'The server is b.example',
+    JSON.stringify({ id: 'vpn', page: { title: 'The VPN page', body: VPN } }),
+    VPN.replace('a.ex', 'b.ex').replace(/\n3.*/, ''),
+    '“Sign in with your badge.”',
+  ],
+  [
+    'all with the change',
+    'The server is b.example',
+    `title: The VPN page\nversion: 3\n\n${VPN}`,
+    VPN.replace('a.ex', 'b.ex'),
+    '',
+  ],
+  ['what the person wants gone', 'Nobody has a badge now', VPN, VPN.replace(/\n3.*/, ''), ''],
+])('a text that takes the place of one that was read has %s', (_, request, result, body, lost) => {
+  const transcript = [{ tool: 'page', arguments: { id: 'vpn' }, result }];
+  const tools = [
+    { name: 'page' },
+    // Where the app tells the text by its name, the tool need not say that it replaces it.
+    { name: 'write_page', description: result.startsWith('{') ? 'Updates a page' : 'Writes a whole page' },
+  ];
+  const facts = { request, tools, transcript };
+  const guide = guideFor({ operation: 'selectProviderToolStepWithAI', facts, signal });
+  const end = (step: JsonRecord) => membersOf(guide?.finish(step, facts).result);
+  const call = {
+    status: 'tool_call',
+    tool: 'write_page',
+    arguments: { id: 'vpn', body },
+    summary: 'The page',
+  };
+  if (!lost) return expect(end(call)).toMatchObject({ summary: 'The page' });
+  const { message, insisted } = faultOf(() => end(call));
+  expect(message).toContain(`would lose ${lost}.`);
+  // The person approves by what the card says.
+  expect(end(membersOf(insisted)).summary).toBe(`The page, which no longer has ${lost}`);
+});
+
 test('what was asked for is no proof that it was done', () => {
   const transcript = [
     {

@@ -1,7 +1,10 @@
 // What the conversation has of a page or record of an app, where somebody may have written something since.
 import type { AnyFacts } from '#shared/ai/operations.ts';
 import { partsOf } from '#shared/ai/told-words.ts';
-import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import { isRecord, type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import { parseJson } from '#shared/parse-json.ts';
+import { SOURCE } from '#shared/providers/tools.ts';
+import { valuesIn } from './answers.ts';
 import { FINDS, wordsOf } from './provider-calls.ts';
 
 const WORDS_IN_ROW = 4;
@@ -82,3 +85,67 @@ const TAKES_ALL =
 const WRITES = /\b(?:chang|edit|overwrit|put|replac|sav|set|stor|submit|updat|upload|writ)/i;
 const SEEKS = /(?:^|[ _-])(?:find|list|look|query|search)|(?:Find|List|Look|Query|Search)/;
 const READS_ONE = /(?:^|[ _-])(?:fetch|get|open|read|show|view)(?=[_-]|[A-Z]|$)/;
+
+/**
+ * The lines that are lost when a call puts a text in the place of one that was read, the longest first, but none of which
+ * the person speaks. "The server on that page is now b.example" makes small models give the changed line alone.
+ */
+export function lostLines({ tool, arguments: args = {} }: Call, facts: AnyFacts): string[] {
+  const { tools, transcript, request, goal, context } = facts;
+  const takesAll = replacesText(tool.name, listOf(tools).map(membersOf));
+  if (!takesAll && !UPDATES.test(wordsOf(tool.name).join(' '))) return [];
+  const [member, text] = longestOf(args);
+  if (text.includes(SOURCE)) return [];
+  const names = valuesIn({ ...args, [member]: '' }).filter(Boolean);
+  const before = listOf(transcript)
+    .map(membersOf)
+    .findLast((call) => valuesIn(call.arguments).some((value) => names.includes(value)));
+  if (!before) return [];
+  const old = before.tool === tool.name ? before.arguments : before.result;
+  // Most tools don't say that they replace. What the app keeps under the very same name is replaced all the same.
+  const [now, then] = [linesOf(text), linesOf(textIn(old, member, takesAll))];
+  const said = wordsIn([request, membersOf(goal).outcome, membersOf(context).userRequest]);
+  const lost = [...then.keys()].filter((line) => !now.has(line));
+  const written = [...now.keys()].filter((line) => !then.has(line));
+  // Each new line may stand for an old one.
+  if (lost.length <= written.length) return [];
+  return lost
+    .filter((line) => wordsIn(line).isDisjointFrom(said))
+    .flatMap((line) => then.get(line) ?? [])
+    .toSorted((one, other) => other.length - one.length);
+}
+
+const UPDATES = /\b(?:change|edit|modify|put|save|set|update|write)\b/;
+
+const longestOf = (data: JsonRecord): [member: string, text: string] =>
+  Object.entries(data)
+    .map(([name, value]): [string, string] => [name, typeof value === 'string' ? value : ''])
+    .reduce((longest, one) => (one[1].length > longest[1].length ? one : longest), ['', '']);
+
+/** The text that an app keeps under this name, or else the longest that it gave, without the lines about it above. */
+function textIn(data: unknown, member: string, orLongest: boolean): string {
+  const value = typeof data === 'string' ? (parseJson(data) ?? data) : data;
+  if (typeof value === 'string') return orLongest ? value.replace(/^(?:[\w -]+:.*\n)+\s*\n/, '') : '';
+  const own = isRecord(value) && value[member];
+  if (typeof own === 'string') return own;
+  return Object.values(value ?? {})
+    .map((one) => textIn(one, member, orLongest))
+    .reduce((longest, one) => (one.length > longest.length ? one : longest), '');
+}
+
+/** The lines and sentences of a text, by their words alone. */
+const linesOf = (text: string) =>
+  new Map(
+    text
+      .split(/\n+|(?<=[.!?])\s+|<[^>]*>/)
+      .map((line) => [(line.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? []).join(' '), line.trim()] as const)
+      .filter(([words]) => /\p{L}/u.test(words)),
+  );
+
+const wordsIn = (data: unknown) =>
+  new Set(
+    valuesIn([data])
+      .join(' ')
+      .toLowerCase()
+      .match(/\p{L}{5,}/gu),
+  );

@@ -24,7 +24,7 @@ import {
   type Written,
 } from './form.ts';
 import { asFields, type Facts, guide, type OperationGuides, UnfitReply } from './guide.ts';
-import { repeatsOldText, replacesUnread } from './old-texts.ts';
+import { lostLines, repeatsOldText, replacesUnread } from './old-texts.ts';
 import {
   callOf,
   clearedBy,
@@ -229,6 +229,20 @@ export const providerToolGuides = {
           throw new UnfitReply(
             `${call.tool.name} takes the place of all that is there, and no call has read that. First read it, and then give it with the change. If the person wants none of it kept, or there is nothing yet, give the same call again.`,
             { ...step, tool, isSure: true } satisfies Step,
+          );
+        }
+        const [lost, ...more] = isSure ? [] : lostLines(call, facts);
+        if (lost) {
+          const goes = `“${lost.slice(0, LONGEST_DETAIL)}”${more.length > 0 ? ' and more' : ''}`;
+          throw new UnfitReply(
+            `${call.tool.name} takes the place of all that is there, and your text would lose ${goes}. Give the whole text with the change, and quote what stays as it is. If the person wants the rest gone, give the same call again.`,
+            // On the card nothing else would tell.
+            {
+              ...step,
+              tool,
+              summary: `${step.summary || 'A new text'}, which no longer has ${goes}`,
+              isSure: true,
+            } satisfies Step,
           );
         }
         const given = { tool: call.tool.name, arguments: step.arguments };
