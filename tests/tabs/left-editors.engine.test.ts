@@ -1,9 +1,15 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 
-import { crash, openTestTabs } from '../../apps/desktop-agent/host/tabs/testing/open-test-tabs.ts';
+import {
+  crash,
+  type TestTabs,
+  tabsOnOneEngine,
+} from '../../apps/desktop-agent/host/tabs/testing/open-test-tabs.ts';
 import { startTestSite } from '../../apps/desktop-agent/shell/testing/test-site.ts';
 import { editorPage, editorPeers } from '../peers/editors.ts';
+
+const openTestTabs = tabsOnOneEngine();
 
 const areInstalled = (name: keyof typeof editorPeers) => editorPeers[name].folder;
 const names = (['tinymce in a frame', 'ckeditor', 'tiptap', 'slate', 'draft'] as const).filter(areInstalled);
@@ -12,7 +18,7 @@ const correctedIn = (['quill', 'ckeditor', 'tiptap', 'lexical', 'slate', 'draft'
 );
 
 /** A tab with the editor, and what that makes of its text. */
-async function openLetter(stage: Awaited<ReturnType<typeof openTestTabs>>, origin: string) {
+async function openLetter(stage: TestTabs, origin: string) {
   await stage.openWindow();
   const url = `${origin}/letter`;
   const tab = await stage.open(url);

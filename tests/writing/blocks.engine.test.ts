@@ -2,9 +2,11 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 
-import { openWritingPage } from '../../apps/desktop-agent/host/writing/testing/open-writing-page.ts';
+import { writingPagesOnOneEngine } from '../../apps/desktop-agent/host/writing/testing/open-writing-page.ts';
 import { findOptionalPeer, npmPeer } from '../peers/peer.ts';
 import { serveWordpress, wordpress } from '../peers/wordpress.ts';
+
+const openWritingPage = writingPagesOnOneEngine();
 
 const editorjs = await findOptionalPeer(npmPeer('@editorjs/editorjs', '2.31.7'));
 

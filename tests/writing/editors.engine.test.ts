@@ -1,7 +1,9 @@
 import { expect, test, vi } from 'vitest';
 
-import { openWritingPage } from '../../apps/desktop-agent/host/writing/testing/open-writing-page.ts';
+import { writingPagesOnOneEngine } from '../../apps/desktop-agent/host/writing/testing/open-writing-page.ts';
 import { type EditorName, editorPage, editorPeers } from '../peers/editors.ts';
+
+const openWritingPage = writingPagesOnOneEngine();
 
 const PARAGRAPHS = ['The first one stays.', 'Me and him goes tomorrow.', 'The last one stays.'];
 

@@ -2,8 +2,10 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 
-import { openWritingPage } from '../../apps/desktop-agent/host/writing/testing/open-writing-page.ts';
+import { writingPagesOnOneEngine } from '../../apps/desktop-agent/host/writing/testing/open-writing-page.ts';
 import { findOptionalPeer, npmPeer } from '../peers/peer.ts';
+
+const openWritingPage = writingPagesOnOneEngine();
 
 const medium = await findOptionalPeer(npmPeer('medium-editor', '5.23.3'));
 

@@ -10,7 +10,7 @@ import { soundFile } from '#shell/testing/sound-file.ts';
 import { startTestSite } from '#shell/testing/test-site.ts';
 import type { PointerInput, ShellWindow } from '#shell/types/index.ts';
 import { browserPageTitle, type Tab } from './tab.ts';
-import { TAB_AREA as bounds, openTestTabs } from './testing/open-test-tabs.ts';
+import { TAB_AREA as bounds, tabsOnOneEngine } from './testing/open-test-tabs.ts';
 
 const PDF = `%PDF-1.1
 1 0 obj<</Type/Catalog/Pages 2 0 R>>endobj
@@ -47,7 +47,7 @@ const site = await startTestSite({
   '/': (_, response) => void response.writeHead(404, { 'content-type': 'text/plain' }).end('Not found'),
   '/missing': (_, response) => void response.writeHead(404).end('Nothing here'),
 });
-const stage = await openTestTabs({ uiOrigin: site.otherOrigin });
+const stage = await tabsOnOneEngine()({ uiOrigin: site.otherOrigin });
 const { host, tabs, loaded, pushed } = stage;
 const at = (path: string) => `${site.origin}${path}`;
 const firstWindow = await stage.openWindow();

@@ -7,7 +7,7 @@ import { middleOf } from '#shell/testing/middle-of.ts';
 import { startTestSite } from '#shell/testing/test-site.ts';
 import type { Modifiers } from '#shell/types/index.ts';
 import type { Tab } from '../tabs/contract.ts';
-import { TAB_AREA as bounds, openTestTabs } from '../tabs/testing/open-test-tabs.ts';
+import { TAB_AREA as bounds, tabsOnOneEngine } from '../tabs/testing/open-test-tabs.ts';
 import { createWorkflowRecorder } from './workflow-recorder.ts';
 
 const site = await startTestSite({
@@ -134,7 +134,7 @@ const site = await startTestSite({
   '/next': '<!doctype html><a id="on" href="/last">On</a>',
 });
 const chat = new WebSocketServer({ port: 0, host: '127.0.0.1' });
-const stage = await openTestTabs();
+const stage = await tabsOnOneEngine()();
 const recorder = createWorkflowRecorder(stage.tabs, stage.shell.partitions);
 await stage.openWindow();
 afterAll(() => chat.close());

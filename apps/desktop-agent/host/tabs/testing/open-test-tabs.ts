@@ -1,7 +1,6 @@
-import { randomUUID } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { afterAll, expect } from 'vitest';
+import { expect } from 'vitest';
 
 import { localProfileId } from '#common/local-profile.ts';
 import type { UiPreferenceKey } from '#shared/app/ui-preferences.ts';
@@ -9,8 +8,8 @@ import { BRIDGE_EVENT_CHANNEL_NAMES, type HostEventChannel } from '#shared/bridg
 import { BRIDGE_ORVAN_BROWSER_METHOD_CHANNELS } from '#shared/bridge/host-methods.ts';
 import type { EventArguments, PageMethods, TypedEvent } from '#shared/contracts/host.ts';
 import { insideOf } from '#shell/shell.ts';
-import { startTestShell, type TestShell } from '#shell/testing/test-shell.ts';
-import type { Messages, Off, PageView, Shell, ShellWindow } from '#shell/types/index.ts';
+import { type ShellForTest, shellsOnOneEngine } from '#shell/testing/shells-on-one-engine.ts';
+import type { PageView, Shell, ShellWindow } from '#shell/types/index.ts';
 import { readInstallation } from '../../app/installation.ts';
 import type { Host } from '../../area.ts';
 import { createAuthorizedIpcRegistrar } from '../../bridge/authorized-ipc.ts';
@@ -55,50 +54,15 @@ interface TestTabsOptions {
   readonly uiOrigin?: string;
 }
 
-/**
- * Opens tabs for the tests of one file, which share an engine: its start takes longer than most of them. Each test has
- * a profile and windows of its own. Whoever ends the engine and doesn't start it again leaves the next one a new one.
- */
+/** Opens tabs for the tests of one file, which share an engine. Each test has a profile and windows of its own. */
 export function tabsOnOneEngine(): (options?: TestTabsOptions) => Promise<TestTabs> {
-  let started: TestShell | undefined;
-  afterAll(() => started?.[Symbol.asyncDispose]());
-  return async (options) => {
-    if (!started?.shell.application.engine) {
-      await started?.[Symbol.asyncDispose]();
-      started = await startTestShell();
-    }
-    const { shell } = started;
-    const closeWindows = async () => void (await Promise.all(shell.windows.all.map((one) => one.destroy())));
-    return openTabs(started, closeWindows, options);
-  };
+  const startShell = shellsOnOneEngine();
+  return async (options) => openTabs(await startShell(), options);
 }
 
-/** On an engine of their own. */
-export async function openTestTabs(options?: TestTabsOptions): Promise<TestTabs> {
-  const started = await startTestShell();
-  return openTabs(started, async () => started[Symbol.asyncDispose](), options);
-}
-
-async function openTabs(
-  started: TestShell,
-  end: () => Promise<void>,
-  { uiOrigin = '' }: TestTabsOptions = {},
-): Promise<TestTabs> {
-  const { shell } = started;
-  const id = randomUUID();
-  const runtimeFolder = join(started.folder, id);
-  /** What the tabs listen to: the engine may go on without them. */
-  const listening = new DisposableStack();
-  const untilEnd =
-    <Args extends unknown[]>(listen: (...args: Args) => Off) =>
-    (...args: Args) =>
-      listening.defer(listen(...args));
-  const { handle, answer, on } = shell.messages;
-  const messages = {
-    handle: untilEnd(handle),
-    answer: untilEnd(answer),
-    on: untilEnd(on),
-  } as unknown as Messages;
+async function openTabs(started: ShellForTest, { uiOrigin = '' }: TestTabsOptions = {}): Promise<TestTabs> {
+  const { shell, application, messages } = started;
+  const runtimeFolder = join(started.folder, 'runtime');
   const handlers = new Map<string, (...args: unknown[]) => unknown>();
   const preferences = new Map<UiPreferenceKey, string>();
   const pushes: { window: ShellWindow; event: string; payload: unknown }[] = [];
@@ -115,11 +79,7 @@ async function openTabs(
 
   const area = create({
     // Whether this machine has a network must not matter.
-    shell: {
-      ...shell,
-      application: Object.create(shell.application, { on: { value: untilEnd(shell.application.on) } }),
-      system: { ...shell.system, online: true },
-    },
+    shell: { ...shell, application, system: { ...shell.system, online: true } },
     profile,
     runtimeFolder,
     installation: readInstallation(),
@@ -162,7 +122,7 @@ async function openTabs(
     profile.activateLocalProfile(profileId);
     await area.profileActivated?.({ changed: true });
   }
-  await openProfile(localProfileId(id));
+  await openProfile(localProfileId(started.folder));
 
   const methods = Object.entries(BRIDGE_ORVAN_BROWSER_METHOD_CHANNELS).map(([method, channel]) => [
     method,
@@ -221,8 +181,7 @@ async function openTabs(
     async [Symbol.asyncDispose]() {
       quitting = true;
       area.stop?.();
-      await end();
-      listening.dispose();
+      await started[Symbol.asyncDispose]();
     },
   });
   return stage;

@@ -1,9 +1,11 @@
 import { expect, onTestFinished, test } from 'vitest';
 import type { EditorAnswers, EditorCommand, EditorRefusal } from '#shared/writing/editor.ts';
-import { startTestShell } from '#shell/testing/test-shell.ts';
+import { shellsOnOneEngine } from '#shell/testing/shells-on-one-engine.ts';
 import { startTestSite } from '#shell/testing/test-site.ts';
 import type { PageView } from '#shell/types/index.ts';
 import { createDocsAdapter } from './docs-adapter.ts';
+
+const startShell = shellsOnOneEngine();
 
 const ADDRESS = 'https://docs.google.com/document/d/sample/edit?tab=t.0';
 
@@ -39,7 +41,7 @@ async function open(text: string, url = ADDRESS) {
   const stack = new AsyncDisposableStack();
   onTestFinished(() => stack.disposeAsync());
   const site = stack.use(await startTestSite({ '/': EDITOR }));
-  const { shell, openWindow } = stack.use(await startTestShell());
+  const { shell, openWindow } = stack.use(await startShell());
   const window = await openWindow();
   const bounds = { x: 0, y: 0, width: 900, height: 600 };
   const page = await shell.views.create({ window, partition: 'site', bounds, visible: true });

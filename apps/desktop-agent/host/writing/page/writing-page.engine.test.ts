@@ -4,7 +4,9 @@ import type { CaptureKind, ScopeChoice } from '#shared/writing/editor.ts';
 import type { PageView } from '#shell/types/index.ts';
 import { holdsUnsentText } from '../../tabs/closing/unsent-text.in-page.ts';
 import { createWritingPanelHost } from '../panel/panel-host.ts';
-import { openWritingPage } from '../testing/open-writing-page.ts';
+import { writingPagesOnOneEngine } from '../testing/open-writing-page.ts';
+
+const openWritingPage = writingPagesOnOneEngine();
 
 const STYLE = `<!doctype html><style>body { margin: 90px 40px } textarea, #field { width: 500px; min-height: 120px }</style>`;
 const rich = (content: string) => `${STYLE}<div id="field" contenteditable="true">${content}</div>`;

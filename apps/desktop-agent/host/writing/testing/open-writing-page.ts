@@ -1,3 +1,4 @@
+import { basename } from 'node:path';
 import { onTestFinished, vi } from 'vitest';
 import type {
   EditorAnswers,
@@ -9,7 +10,7 @@ import type {
   OpenEditorRequest,
 } from '#shared/writing/editor.ts';
 import { insideOf } from '#shell/shell.ts';
-import { startTestShell } from '#shell/testing/test-shell.ts';
+import { type ShellForTest, shellsOnOneEngine } from '#shell/testing/shells-on-one-engine.ts';
 import { startTestSite, type TestPage } from '#shell/testing/test-site.ts';
 import type { Frame } from '#shell/types/index.ts';
 import { createAuthorizedIpcRegistrar } from '../../bridge/authorized-ipc.ts';
@@ -21,16 +22,24 @@ import { provideWritingProgram, writingPageScript } from '../page/page-program.t
 
 type Answer<Type extends EditorCommand['type']> = EditorAnswers[Type] | EditorRefusal;
 
-/** Websites in a real engine with the writing assistant's scripts, and a host that allows every field. */
-export async function openWritingPage(pages: Record<string, TestPage>) {
+/**
+ * Opens websites with the writing assistant's scripts, and a host that allows every field, for the tests of one file. They
+ * share a real engine.
+ */
+export function writingPagesOnOneEngine() {
+  const startShell = shellsOnOneEngine();
+  return (pages: Record<string, TestPage>) => openWritingPage(pages, startShell);
+}
+
+async function openWritingPage(pages: Record<string, TestPage>, startShell: () => Promise<ShellForTest>) {
   const stack = new AsyncDisposableStack();
   onTestFinished(() => stack.disposeAsync());
   const site = stack.use(await startTestSite(pages));
-  const { shell, openWindow } = stack.use(await startTestShell());
+  const { shell, messages, openWindow, folder } = stack.use(await startShell());
   const window = await openWindow();
   const view = await shell.views.create({
     window,
-    partition: 'site',
+    partition: `site-${basename(folder)}`,
     bounds: { x: 0, y: 0, width: 900, height: 600 },
     visible: true,
     scripts: [NOTE_LEFT_TEXT, writingPageScript],
@@ -47,7 +56,7 @@ export async function openWritingPage(pages: Record<string, TestPage>) {
     /** The host knows the page. */
     isTab: true,
   };
-  const registrar = createAuthorizedIpcRegistrar(shell.messages);
+  const registrar = createAuthorizedIpcRegistrar(messages);
   const isTab = () => world.isTab;
   const ipc = createSurfaceIpc(registrar, isTab);
   provideWritingProgram(registrar, { isTab, mailOrigin: site.origin });
