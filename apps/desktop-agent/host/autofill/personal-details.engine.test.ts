@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 
 import { middleOf } from '#shell/testing/middle-of.ts';
-import { startTestShell } from '#shell/testing/test-shell.ts';
+import { shellsOnOneEngine } from '#shell/testing/shells-on-one-engine.ts';
 import { startTestSite } from '#shell/testing/test-site.ts';
 import type { PageView } from '#shell/types/index.ts';
 import { createAuthorizedIpcRegistrar } from '../bridge/authorized-ipc.ts';
@@ -14,6 +14,8 @@ import { createFormUrlHistory } from './details/form-url-history.ts';
 import { createPersonalDetailsStore } from './details/personal-details-store.ts';
 import type { Sealing } from './details/sealed-file.ts';
 import { personalDetailsScript } from './pages/page-script.ts';
+
+const startShell = shellsOnOneEngine({ oneWindow: true, switches: { 'ignore-certificate-errors': '' } });
 
 const CHECKOUT = `<!doctype html><title>Checkout</title><style>input, select { display: block; margin: 8px }</style>
 <form>
@@ -55,11 +57,11 @@ async function open() {
   const root = await mkdtemp(join(tmpdir(), 'orvanta-details-'));
   stack.defer(() => rm(root, { recursive: true, force: true }));
   const site = stack.use(await startTestSite({ '/checkout': CHECKOUT, '/frame': FRAME }, { secure: true }));
-  const { shell, openWindow } = stack.use(await startTestShell({}, { 'ignore-certificate-errors': '' }));
+  const { shell, messages, openWindow, partition } = stack.use(await startShell());
   const window = await openWindow();
   const page = await shell.views.create({
     window,
-    partition: 'site',
+    partition,
     bounds: { x: 0, y: 100, width: 900, height: 500 },
     visible: true,
     scripts: [personalDetailsScript],
@@ -71,7 +73,7 @@ async function open() {
   const world = { context: {} as Partial<PersonalDetailsContext> };
   const authorize = vi.fn(async () => true);
   const manage = vi.fn();
-  const ipc = createAuthorizedIpcRegistrar(shell.messages);
+  const ipc = createAuthorizedIpcRegistrar(messages);
   const chooser = createPersonalDetailsPrompt({ views: shell.views, ipc, manage });
   const controller = createPersonalDetailsController({
     context: (view) => {

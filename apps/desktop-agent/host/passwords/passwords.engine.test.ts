@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 
 import { middleOf } from '#shell/testing/middle-of.ts';
-import { startTestShell } from '#shell/testing/test-shell.ts';
+import { shellsOnOneEngine } from '#shell/testing/shells-on-one-engine.ts';
 import { startTestSite, type TestPage } from '#shell/testing/test-site.ts';
 import type { PageView } from '#shell/types/index.ts';
 import { createAuthorizedIpcRegistrar } from '../bridge/authorized-ipc.ts';
@@ -10,6 +10,8 @@ import type { PasswordPageOwner } from './page-documents.ts';
 import { passwordPageScript } from './pages/page-script.ts';
 import { createPasswordPrompt } from './prompt/password-prompt.ts';
 import { normalizePasswordOrigin, type PasswordRecords, type WebsitePasswordRecord } from './records.ts';
+
+const startShell = shellsOnOneEngine({ oneWindow: true, switches: { 'ignore-certificate-errors': '' } });
 
 const login = `<title>Login</title><form method="post" action="/welcome">
 <input id="name" autocomplete="username"><input id="password" type="password" autocomplete="current-password">
@@ -20,12 +22,12 @@ async function open(pages: Record<string, TestPage>) {
   const stack = new AsyncDisposableStack();
   onTestFinished(() => stack.disposeAsync());
   const site = stack.use(await startTestSite({ '/login': login, ...pages }, { secure: true }));
-  const { shell, openWindow } = stack.use(await startTestShell({}, { 'ignore-certificate-errors': '' }));
+  const { shell, messages, openWindow, partition } = stack.use(await startShell());
   const window = await openWindow();
   const bounds = { x: 0, y: 100, width: 900, height: 500 };
   const page = await shell.views.create({
     window,
-    partition: 'site',
+    partition,
     bounds,
     visible: true,
     scripts: [passwordPageScript],
@@ -47,9 +49,9 @@ async function open(pages: Record<string, TestPage>) {
   /** The address of the document whose script was set up last: it misses what the person does before. */
   let readyAt = '';
   const ipc = createAuthorizedIpcRegistrar({
-    ...shell.messages,
+    ...messages,
     handle: (channel, handler) =>
-      shell.messages.handle(channel, async (sender, ...args) => {
+      messages.handle(channel, async (sender, ...args) => {
         const answer = await handler(sender, ...args);
         if (channel.endsWith('passwords-configure')) readyAt = sender.url;
         return answer;

@@ -1,27 +1,31 @@
 import { mkdtemp } from 'node:fs/promises';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { afterAll } from 'vitest';
 
 import type { Messages, Off, Shell } from '../types/index.ts';
 import { startTestShell, type TestShell } from './test-shell.ts';
 
-/** A shell for one test. What listens to these two hears nothing after it. */
-export type ShellForTest = TestShell & Pick<Shell, 'application' | 'messages'>;
+/** A shell for one test. What listens to its own `application` and `messages` hears nothing after the test. */
+export interface ShellForTest extends TestShell, Pick<Shell, 'application' | 'messages'> {
+  /** For its pages: what another test's pages have stored is not there. */
+  readonly partition: string;
+}
 
 /**
  * Shells for the tests of one file, which share an engine: its start takes longer than most of them. Each test gets a
- * folder of its own, its windows are closed after it, and it should take partitions that no other has. An engine that a
- * test has ended is replaced.
+ * folder of its own, and its windows are closed after it. With `oneWindow`, for tests that only open views in theirs, just
+ * those are. An engine that a test has ended is replaced.
  */
-export function shellsOnOneEngine(): () => Promise<ShellForTest> {
+export function shellsOnOneEngine({ oneWindow = false, switches = {} } = {}): () => Promise<ShellForTest> {
   let started: TestShell | undefined;
   afterAll(() => started?.[Symbol.asyncDispose]());
   return async () => {
     if (!started?.shell.application.engine) {
       await started?.[Symbol.asyncDispose]();
-      started = await startTestShell();
+      started = await startTestShell({}, switches);
     }
     const { shell, openWindow, folder } = started;
+    const { windows, views } = shell;
     const listening = new DisposableStack();
     const untilEnd =
       <Args extends unknown[]>(listen: (...args: Args) => Off) =>
@@ -31,14 +35,19 @@ export function shellsOnOneEngine(): () => Promise<ShellForTest> {
         return off;
       };
     const { handle, answer, on } = shell.messages;
+    const ownFolder = await mkdtemp(join(folder, 'test-'));
     return {
       shell,
-      openWindow,
-      folder: await mkdtemp(join(folder, 'test-')),
+      openWindow: async (options) => (oneWindow && windows.all[0]) || openWindow(options),
+      folder: ownFolder,
+      partition: basename(ownFolder),
       application: Object.create(shell.application, { on: { value: untilEnd(shell.application.on) } }),
       messages: { handle: untilEnd(handle), answer: untilEnd(answer), on: untilEnd(on) } as Messages,
       async [Symbol.asyncDispose]() {
-        await Promise.all(shell.windows.all.map((window) => window.destroy()));
+        const ended = oneWindow
+          ? views.all.filter((view) => view !== view.window.page).map((view) => view.close())
+          : windows.all.map((window) => window.destroy());
+        await Promise.all<unknown>(ended);
         listening.dispose();
       },
     };

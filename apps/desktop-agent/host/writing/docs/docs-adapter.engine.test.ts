@@ -5,7 +5,7 @@ import { startTestSite } from '#shell/testing/test-site.ts';
 import type { PageView } from '#shell/types/index.ts';
 import { createDocsAdapter } from './docs-adapter.ts';
 
-const startShell = shellsOnOneEngine();
+const startShell = shellsOnOneEngine({ oneWindow: true });
 
 const ADDRESS = 'https://docs.google.com/document/d/sample/edit?tab=t.0';
 
@@ -41,10 +41,10 @@ async function open(text: string, url = ADDRESS) {
   const stack = new AsyncDisposableStack();
   onTestFinished(() => stack.disposeAsync());
   const site = stack.use(await startTestSite({ '/': EDITOR }));
-  const { shell, openWindow } = stack.use(await startShell());
+  const { shell, openWindow, partition } = stack.use(await startShell());
   const window = await openWindow();
   const bounds = { x: 0, y: 0, width: 900, height: 600 };
-  const page = await shell.views.create({ window, partition: 'site', bounds, visible: true });
+  const page = await shell.views.create({ window, partition, bounds, visible: true });
   await page.load(site.origin);
   await page.focus();
   await expect.poll(() => page.evaluate('document.hasFocus()')).toBe(true);

@@ -1,4 +1,3 @@
-import { basename } from 'node:path';
 import { onTestFinished, vi } from 'vitest';
 import type {
   EditorAnswers,
@@ -27,7 +26,7 @@ type Answer<Type extends EditorCommand['type']> = EditorAnswers[Type] | EditorRe
  * share a real engine.
  */
 export function writingPagesOnOneEngine() {
-  const startShell = shellsOnOneEngine();
+  const startShell = shellsOnOneEngine({ oneWindow: true });
   return (pages: Record<string, TestPage>) => openWritingPage(pages, startShell);
 }
 
@@ -35,11 +34,11 @@ async function openWritingPage(pages: Record<string, TestPage>, startShell: () =
   const stack = new AsyncDisposableStack();
   onTestFinished(() => stack.disposeAsync());
   const site = stack.use(await startTestSite(pages));
-  const { shell, messages, openWindow, folder } = stack.use(await startShell());
+  const { shell, messages, openWindow, partition } = stack.use(await startShell());
   const window = await openWindow();
   const view = await shell.views.create({
     window,
-    partition: `site-${basename(folder)}`,
+    partition,
     bounds: { x: 0, y: 0, width: 900, height: 600 },
     visible: true,
     scripts: [NOTE_LEFT_TEXT, writingPageScript],
