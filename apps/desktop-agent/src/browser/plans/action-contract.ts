@@ -2,6 +2,7 @@
 import type { Locator, Page } from 'playwright-core';
 
 import type { BrowserPlanStep } from '#shared/browser/plan.ts';
+import { oneLine } from '#shared/text/one-line.ts';
 
 const READY_TIMEOUT_MS = 8000;
 const COMMIT_TIMEOUT_MS = 3000;
@@ -112,8 +113,7 @@ export async function verifyBrowserFieldValue(
   expected: string | null = '',
 ): Promise<boolean> {
   const value = await readBrowserFieldValue(page, target);
-  const collapsed = (text: string) => text.replace(/\s+/g, ' ').trim();
-  return typeof value === 'string' && collapsed(value) === collapsed(expected ?? '');
+  return typeof value === 'string' && oneLine(value) === oneLine(expected);
 }
 
 /** Leaves the field, and tells whether its value then holds steady: a page may put the old one back. */

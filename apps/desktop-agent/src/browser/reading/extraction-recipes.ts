@@ -12,6 +12,7 @@ import type { ReplyForms } from '#shared/ai/replies/forms.ts';
 import { isRecord } from '#shared/checks.ts';
 import { errorCode } from '#shared/coded-error.ts';
 import type { ExtractionPolicy } from '#shared/policy/document/extraction.ts';
+import { oneLine } from '#shared/text/one-line.ts';
 import { policyUnavailable } from '../../hosted/policy/product-policy.ts';
 import type { PolicyReader } from './open-document.ts';
 
@@ -166,7 +167,7 @@ async function selectedText(
     ? // biome-ignore lint/performance/useDomNodeTextContent: hidden text is no part of a value
       elements.evaluateAll((found: HTMLElement[]) => found.map((one) => one.innerText || one.textContent))
     : elements.evaluateAll((found, name) => found.map((one) => one.getAttribute(name)), attribute);
-  const texts = (await reading.catch(() => [])).map((text) => (text ?? '').replace(/\s+/g, ' ').trim());
+  const texts = (await reading.catch(() => [])).map((text) => oneLine(text));
   return [...new Set(texts.filter(Boolean))].join(', ');
 }
 

@@ -102,13 +102,14 @@ function pause(run: BrowserRun, step: Step): TaskExecution {
   const task = { ...run.task, journal: [...run.task.journal] };
   run.progress.report('approval');
 
+  const { held } = step;
   const { message: label } = step.proposal;
-  const seen = { ...(step.seen ?? observation), url };
-  const shown = step.seen && step.seenArgs ? { ...step, args: step.seenArgs } : step;
+  const seen = { ...(held?.seen ?? observation), url };
+  const shown = held?.seen && held.seenArgs ? { ...step, args: held.seenArgs } : step;
   const { lastInput } = run;
   // A held step was the last input itself.
-  const isLast = step.seen && lastInput?.seen === step.seen;
-  const thing = isLast ? lastInput.openedOn : step.seen ? '' : openedOn(step, observation, lastInput);
+  const isLast = held?.seen && lastInput?.seen === held.seen;
+  const thing = isLast ? lastInput.openedOn : held?.seen ? '' : openedOn(step, observation, lastInput);
   const fields = reviewedContent(shown, seen, thing);
   // The card tells a table of the page in one line, where no column calls them secrets any more.
   for (const secret of secretsInText(seen.snapshot)) {
@@ -163,7 +164,7 @@ function pause(run: BrowserRun, step: Step): TaskExecution {
     expires,
     cache: run.cache.pending,
     reviewed: observation,
-    hasOthersWords: holdsOthersWords(run, step.seen),
+    hasOthersWords: holdsOthersWords(run, held?.seen),
     taskId: currentBrowserExecutionOwner()?.taskId,
     request,
     stopWatching() {
@@ -172,7 +173,7 @@ function pause(run: BrowserRun, step: Step): TaskExecution {
     },
   });
   run.paused = true;
-  void hold.barrier.pause(step.requests, end);
+  void hold.barrier.pause(held?.requests, end);
   void endWithOwnPress(run, step, (isSame) => void expire(token, isSame));
   void noteClosing(run, step, popup);
   return request;
@@ -190,7 +191,7 @@ export function holdsOthersWords(
 }
 
 /** Whether the page's scripts may send what was held with whatever is saved next. */
-const hasNoted = ({ requests, anew }: Step) => !anew && requests?.some(({ headers }) => headers) === true;
+const hasNoted = ({ held }: Step) => !held?.anew && held?.requests?.some(({ headers }) => headers) === true;
 
 /**
  * Ends the step when the person has done it on the page themselves. They must not have it done a second time
@@ -198,10 +199,10 @@ const hasNoted = ({ requests, anew }: Step) => !anew && requests?.some(({ header
  */
 async function endWithOwnPress(
   { page, hold, observation }: BrowserRun,
-  { args, anew }: Step,
+  { args, held }: Step,
   end: (isSame: boolean) => void,
 ) {
-  const target = anew ? anew.control : usedControl(args, observation.snapshot);
+  const target = held?.anew ? held.anew.control : usedControl(args, observation.snapshot);
   const control = target && (await findElement(page, target));
   if (control) await hold.barrier.followPresses(control, end, args.startTarget !== undefined);
 }
@@ -220,8 +221,9 @@ async function noteClosing(
 
 /** Whether the page still says what the card has shown. What had changed already before that was no part of a choice. */
 export function isAsShown({ step, reviewed, popup }: BrowserApproval, next: Step, now: Observation): boolean {
-  if (step.isSpent) return true;
-  if (popup.isClosed && !step.isPressed) return false;
+  const { isSpent, isPressed } = step.held ?? {};
+  if (isSpent) return true;
+  if (popup.isClosed && !isPressed) return false;
   if (!reviewed.earlier) return true;
   const isSame = sameBetween(reviewed, now, reviewed.earlier);
   const hasFields = filledFields(step, reviewed).length > 0;
@@ -233,7 +235,7 @@ export function isAsShown({ step, reviewed, popup }: BrowserApproval, next: Step
   const isBesideForm = hasFields && hasOwnForm(step, reviewed);
   // A page that waits says so, or that it has waited for too long.
   return shown.every((text, index) =>
-    step.isPressed || (isBesideForm && index === 0)
+    isPressed || (isBesideForm && index === 0)
       ? keepsDetails(text, before[0], is[0], isSame)
       : text !== before[index] ||
         isSame(text, is[index]!) ||
@@ -296,7 +298,7 @@ export async function refuseApproval(plan: PausedPlan): Promise<PageAfterRefusal
   const { page, hold, step, reviewed } = approval;
   forgetParts(page);
   const unsaved = unsavedBeside(page, step, reviewed);
-  let after: PageAfterRefusal = step.anew ? 'loaded_anew' : unsaved ? { unsaved } : 'unchanged';
+  let after: PageAfterRefusal = step.held?.anew ? 'loaded_anew' : unsaved ? { unsaved } : 'unchanged';
   if (hasNoted(step)) {
     const mayLoad = !(await mayHoldOthersWords(approval));
     after = mayLoad && (await hold.undoPress()) ? 'loaded_anew' : 'has_noted';

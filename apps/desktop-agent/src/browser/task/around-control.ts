@@ -1,4 +1,5 @@
 // What a press on a control is about, in the page's own words: the item that it stands beside, or what is ordered.
+import { oneLine } from '#shared/text/one-line.ts';
 import {
   indentationOf,
   isChosen,
@@ -8,7 +9,6 @@ import {
   parseSnapshotLine,
   type SnapshotNode,
 } from '../session/snapshot-text.ts';
-
 import { isSaveNote } from './save-notes.ts';
 
 /** An element of a snapshot with what lies in it. */
@@ -339,7 +339,7 @@ export function choicesBeside(
   };
   for (const part of whole ? parts.slice(parts.indexOf(whole) + 1) : parts) {
     if (whole && part.depth <= whole.depth) break;
-    const text = part.text?.replace(/\s+/g, ' ').trim();
+    const text = oneLine(part.text);
     // What a field offers and holds is told with the fields.
     const isOffered =
       isWithin(part, OPTIONS) && isInside(part, (one) => isFieldRole(one.role) || isOpenList(one));
@@ -605,7 +605,7 @@ const allTextOf = ({ text, inside }: Part): string =>
  * other buttons.
  */
 function linesOf(part: Part, pressed: Part, labels: ReadonlySet<string>): string[] {
-  const own = part.text?.replace(/\s+/g, ' ').trim() ?? '';
+  const own = oneLine(part.text);
   const inner = part.inside
     .filter(({ role }) => !ELSEWHERE.has(role) && !TOOLS.has(role))
     .filter(({ role }) => role !== 'button' && !isFieldRole(role))

@@ -2,6 +2,7 @@
 
 import { saysYes } from '#shared/browser/tool-arguments.ts';
 import { textOf } from '#shared/checks.ts';
+import { oneLine } from '#shared/text/one-line.ts';
 import type { ProposalSubject } from '#shared/turns/proposal.ts';
 import {
   findNode,
@@ -83,12 +84,12 @@ const SWITCHING: Readonly<Record<string, readonly [on: string, off: string]>> = 
   checkbox: ['Tick', 'Untick'],
 };
 
-function pressOn({ args, requests, seen, anew }: Step, snapshot: string): string {
+function pressOn({ args, held }: Step, snapshot: string): string {
   const isMeant = (line: string) => parseSnapshotLine(line)?.reference === args.target;
   const line = (args.target && snapshot.split('\n').find(isMeant)) || '';
   const [on, off] = SWITCHING[parseSnapshotLine(line)?.role ?? ''] ?? [];
   // What was tried once may have moved already.
-  const isMoved = requests && !seen && !anew;
+  const isMoved = held?.requests && !held.seen && !held.anew;
   return (!isMoved && (isChosen(line) ? off : on)) || 'Press';
 }
 
@@ -183,7 +184,7 @@ export function reviewedContent(step: Step, seen: SeenPage, thing = '') {
 /** The box or switch that a step presses. How it stood before is no part of what is sent, and how it will, "Tick" says. */
 function switchedBy({ proposal, args }: Step, { snapshot }: SeenPage): string | null {
   const node = proposal.tool === 'browser_click' ? findNode(snapshot, args.target) : undefined;
-  return node?.name && node.role in SWITCHING ? inOneLine(node.name) : null;
+  return node?.name && node.role in SWITCHING ? shortName(node.name) : null;
 }
 
 /** What goes with a step's form and stands in no field, as it was chosen by a press on its words. */
@@ -207,7 +208,7 @@ function emptyBoxes({ args }: Step, { snapshot, fieldState, forms }: SeenPage) {
   const nodes = snapshotNodes(snapshot);
   const boxes = nodes.flatMap((node) =>
     node.role === 'checkbox' && node.name && empty.has(node.reference ?? '') && !isOneOfMany(node, nodes)
-      ? { label: inOneLine(node.name), value: 'No' }
+      ? { label: shortName(node.name), value: 'No' }
       : [],
   );
   if (boxes.length <= MOST_EMPTY_BOXES) return boxes;
@@ -266,7 +267,7 @@ export function leftFields(
   return left.flatMap(({ reference, label, value, isNamed }) => {
     const own = formOf(forms, reference);
     const goesAlong = written.has(reference) ? !isOfOther(form, own) : isNamed && form && own === form;
-    return goesAlong ? [{ reference, label: inOneLine(label), value: shortened(value) }] : [];
+    return goesAlong ? [{ reference, label: shortName(label), value: shortened(value) }] : [];
   });
 }
 
@@ -320,16 +321,16 @@ export function filledFields(
       (isTicked(role) && wordsIn(snapshot, field.target));
     const unnamed = () =>
       field.control === 'contenteditable' ? 'Text' : wordsBeside(snapshot, field.target) || 'Field';
-    const label = inOneLine(called || unnamed());
+    const label = shortName(called || unnamed());
     if (!DRAWN.has(field.control)) real = { label, value };
     else if (real?.value === value && (label === real.label || label === value)) return [];
     if (role === 'checkbox' && value === 'Yes' && node && isOneOfMany(node, [...nodes.values()])) {
       const thing = itemBeside(snapshot, field.target) || wordsBeside(snapshot, field.target);
-      if (thing && thing !== node.name) return [{ label, value: inOneLine(thing) }];
+      if (thing && thing !== node.name) return [{ label, value: shortName(thing) }];
     } else if (role !== 'radio' || value !== 'Yes') return [{ label, value }];
     const answer = called ? { value: '' } : answerByPlace(snapshot, field.target);
-    if (answer.value) return [{ label: inOneLine(answer.label ?? label), value: answer.value }];
-    const question = inOneLine(questionOf(snapshot, field.target));
+    if (answer.value) return [{ label: shortName(answer.label ?? label), value: answer.value }];
+    const question = shortName(questionOf(snapshot, field.target));
     return [question ? { label: question, value: label } : { label, value }];
   });
   const more = filled.length - MOST_VALUES;
@@ -348,7 +349,7 @@ const DRAWN: ReadonlySet<string> = new Set(['span', 'div']);
 const isOneOfMany = ({ role, name }: SnapshotNode, nodes: readonly SnapshotNode[]): boolean =>
   Boolean(name) && nodes.filter((one) => one.role === role && one.name === name).length > 1;
 
-const inOneLine = (text: string) => text.replace(/\s+/g, ' ').trim().slice(0, LONGEST_NAME);
+const shortName = (text: string) => oneLine(text, LONGEST_NAME);
 
 /** The label of a part. The text of a field without a name is what it holds, and no label. */
 const labelOf = ({ role, name, text }: SnapshotNode) => (isFieldRole(role) ? name : text);

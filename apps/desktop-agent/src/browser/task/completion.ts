@@ -20,7 +20,7 @@ import { evidenceContract, fittingFields } from './decision-context.ts';
 import { askUser, runRecord, stop } from './endings.ts';
 import { isFilledForm, type Step } from './execute.ts';
 import { assertUnprotected, observe } from './observe.ts';
-import { MESSAGE } from './reading-barrier.ts';
+import { MESSAGE } from './request-content.ts';
 import { heedRefusal, isRefusal, reviewProposal } from './review.ts';
 import {
   type BrowserRun,

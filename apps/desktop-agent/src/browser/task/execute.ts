@@ -31,7 +31,8 @@ import { leadsOn, noteAnswered, noteLeft, saysNext } from './next-page.ts';
 import { assertUnprotected } from './observe.ts';
 import { giveUpReplaced, hasWrittenSince, keepingPlace, takeWorkTo } from './own-words.ts';
 import { holdPage, reloadUnasked } from './page-hold.ts';
-import type { HeldRequest, Watch } from './reading-barrier.ts';
+import type { Watch } from './reading-barrier.ts';
+import type { HeldRequest } from './request-content.ts';
 import { actionsUsed, type BrowserRun, type Observation, type TaskRecord } from './run-state.ts';
 import type { CanvasAttempt } from './types.ts';
 import { forgetUnsentPress, noteSentBeside } from './unsent-presses.ts';
@@ -40,25 +41,31 @@ import { forgetUnsentPress, noteSentBeside } from './unsent-presses.ts';
 export type ActionArguments = ToolArguments &
   Partial<CanvasInput> & { readonly evidence?: readonly EvidenceRequestItem[]; readonly submit?: boolean };
 
+/** What a press has tried to send, and how that goes once the person has approved it. */
+export interface HeldSending {
+  /** Missing where the press is made once more, on the page that was loaded anew. */
+  readonly requests?: readonly HeldRequest[];
+  /** The page before the press. */
+  readonly seen?: Observation;
+  /** The arguments of the step there, where the page has made the control anew since. */
+  readonly seenArgs?: ActionArguments;
+  /** The page has emptied its fields with it, so it can't be done again: what was held is sent by itself. */
+  readonly isSpent?: boolean;
+  /** What was held can go as it is, so the press isn't made again. */
+  readonly isPressed?: boolean;
+  /** The page was loaded anew since. The control is the same one there, if it shows it. */
+  readonly anew?: { readonly control?: string };
+  /** False where loading the page anew would lose words that the task has not typed, also some that are hidden by now. */
+  readonly mayLoad?: boolean;
+}
+
 /** A proposal that has been validated, with the line that shows it to the user. */
 export interface Step {
   readonly proposal: BrowserProposal;
   readonly args: ActionArguments;
   readonly diagnostic: BrowserActionTraceEntry;
-  /** What it sends, where it was tried once and that was held. */
-  readonly requests?: readonly HeldRequest[];
-  /** The page before that. */
-  readonly seen?: Observation;
-  /** Its arguments there, where the page has made the control anew since. */
-  readonly seenArgs?: ActionArguments;
-  /** The page has emptied its fields with it, so it can't be done again: what was held is sent by itself. */
-  readonly isSpent?: boolean;
-  /** False where loading the page anew would lose words that the task has not typed, also some that are hidden by now. */
-  readonly mayLoad?: boolean;
-  /** What was held can go as it is, so the press isn't made again. */
-  readonly isPressed?: boolean;
-  /** The page was loaded anew since. The control is the same one there, if it shows it. */
-  readonly anew?: { readonly control?: string };
+  /** Of a press that has tried to send something, which was held until the person approves it. */
+  readonly held?: HeldSending;
   /** It was planned on the way to something else, as the next page of a form is. */
   readonly isOnTheWay?: boolean;
   /** It only fills something in, but the reviewer says that this sends it. */
@@ -98,13 +105,14 @@ export async function execute(run: BrowserRun, step: Step, effect: BrowserEffect
   const { entry, diagnostic } = action;
   const { tool } = step.proposal;
   const { page } = run;
-  const watch = step.requests ? 'press' : await watchFor(run, step, effect);
+  const { held } = step;
+  const watch = held?.requests ? 'press' : await watchFor(run, step, effect);
   if (effect === 'commit' || (effect === 'prepare' && watch !== 'fill' && !fillsIn(run, step)))
     await currentExecution()?.beginDeed(commitmentSubject(step, run.observation), step.proposal.message);
   const { barrier } = run.hold;
   const { text, fields = [] } = step.args;
   const typed = [text, ...fields.map(({ value }) => value)];
-  if (step.requests) await barrier.letGo(step.requests);
+  if (held?.requests) await barrier.letGo(held.requests);
   else if (isPress(watch)) {
     await barrier.arm(watch, typed, textsIn(run.observation));
     run.lastInput = {
@@ -132,7 +140,7 @@ export async function execute(run: BrowserRun, step: Step, effect: BrowserEffect
   const traffic = createPageTraffic();
   traffic.follow(page);
   try {
-    if (!(step.isSpent || step.isPressed)) {
+    if (!(held?.isSpent || held?.isPressed)) {
       const work = () => dispatch(run, action);
       const sending = mcpReadTools.has(tool)
         ? work()
@@ -145,9 +153,9 @@ export async function execute(run: BrowserRun, step: Step, effect: BrowserEffect
     }
     if (TYPING_TOOLS.has(tool)) for (const target of targets) run.ownTexts.add(target);
     if (!mcpReadTools.has(tool)) noteAnswered(run, targets, watch === 'fill');
-    if (step.requests) await sendHeld(run, step);
+    if (held?.requests) await sendHeld(run, held);
     entry.ok = true;
-    if (step.requests) forgetUnsentPress(page, step.requests);
+    if (held?.requests) forgetUnsentPress(page, held.requests);
     if (effect === 'commit') noteSentBeside(page);
     noteChange(run, step, effect, watch);
     if (effect === 'read' && (tool === 'browser_snapshot' || tool === 'browser_find')) {
@@ -186,8 +194,11 @@ async function findControl({ page, observation }: BrowserRun, { args }: Step) {
   return reference ? findElement(page, reference).catch(() => null) : null;
 }
 
-/** Sends the held request of a step. Nobody may read that it was sent when nothing has left. */
-async function sendHeld({ hold, page, observation }: BrowserRun, { mayLoad = true }: Step): Promise<void> {
+/** Sends the held requests of a step. Nobody may read that it was sent when nothing has left. */
+async function sendHeld(
+  { hold, page, observation }: BrowserRun,
+  { mayLoad = true }: HeldSending,
+): Promise<void> {
   const sender = await hold.barrier.awaitSent();
   if (!sender) throw codedError(NOT_SENT, 'The page no longer sends what you approved, so nothing was sent.');
   const isWrittenOn = observation.fieldState.some(({ changedByPerson }) => changedByPerson);
@@ -290,7 +301,7 @@ function noteChange(run: BrowserRun, step: Step, effect: BrowserEffect, watch: u
   const { target = focusedReference(seen.snapshot) ?? '' } = step.args;
   const changes = effect === 'prepare' || effect === 'commit';
   // Editors that save by themselves send what is typed, too.
-  if (step.requests) task.lastChange = 'press';
+  if (step.held?.requests) task.lastChange = 'press';
   else if (fillsIn(run, step) || (tool === 'browser_click' && watch === 'fill')) {
     const targets = referencesOf(step.args);
     if (changes && tool !== 'browser_hover') task.lastChange = { document: seen.document, targets };

@@ -3,6 +3,7 @@ import type { Page } from 'playwright-core';
 import { isByAutomation } from '#shared/browser/automation-input.ts';
 import { saysYes } from '#shared/browser/tool-arguments.ts';
 import { withHelper } from '#shared/browser/with-helper.ts';
+import { oneLine } from '#shared/text/one-line.ts';
 import { isFilledIn } from '../native/filled-in.ts';
 import { inFrames } from '../safety/bounded-read.ts';
 import { focusedReference } from '../session/snapshot-text.ts';
@@ -239,7 +240,7 @@ export function droppedTexts(
   return replacedFields(observation, change).flatMap((replacement) => {
     const { field, next } = replacement;
     const isLost = isDropped(replacement);
-    const isShorter = next.length < plain(field.value).length;
+    const isShorter = next.length < oneLine(field.value).length;
     const isCorrected =
       field.beforeRequest === true && !keepsAddition(replacement) && !isGivenAnew(replacement, work.words);
     // What they ask anew may well be about that.
@@ -291,7 +292,7 @@ function replacedFields(
         : field.target === focused
           ? leftByKey(field, key)
           : given.get(field.target);
-    return next === undefined || keeps(field, next) ? [] : [{ field, next: plain(next.join(', ')) }];
+    return next === undefined || keeps(field, next) ? [] : [{ field, next: oneLine(next.join(', ')) }];
   });
 }
 
@@ -303,7 +304,7 @@ function leftByKey(field: FieldStateEntry, key: string): readonly string[] | und
   if (!holdsText(field)) return isMove ? [] : undefined;
   if (isMove || key === 'Tab' || key === 'Escape' || (key === 'Enter' && control === 'input'))
     return undefined;
-  const [text, marked] = [plain(value), plain(selection)];
+  const [text, marked] = [oneLine(value), oneLine(selection)];
   if (marked) return [text.includes(marked) ? text.replace(marked, '') : ''];
   // Nobody knows at which words the caret stands.
   return changedByPerson && (key === 'Backspace' || key === 'Delete') ? [''] : undefined;
@@ -315,18 +316,17 @@ const isTicked = ({ type = '' }: FieldStateEntry) => type === 'checkbox' || type
 function keeps(field: FieldStateEntry, next: readonly string[]): boolean {
   const { value, checked, selected, changedByPerson } = field;
   if (holdsText(field)) {
-    const [after, before] = [plain(next.join('\n')), plain(value)];
+    const [after, before] = [oneLine(next.join('\n')), oneLine(value)];
     return before || !changedByPerson ? after.includes(before) : !after;
   }
   if (!changedByPerson) return true;
   if (isTicked(field)) return saysYes(next[0] ?? '') === checked;
   return (
     next.length > 0 &&
-    next.every((one) => one === value || selected?.some((label) => plain(label) === plain(one)))
+    next.every((one) => one === value || selected?.some((label) => oneLine(label) === oneLine(one)))
   );
 }
 
-const plain = (written: string) => written.replace(/\s+/g, ' ').trim();
 const wordsAndSigns = (text: string) => text.match(/[\p{L}\p{N}]+(?:[.,:'-][\p{L}\p{N}]+)*|\S/gu) ?? [];
 const asWords = (text: string) => ` ${wordsAndSigns(text).join(' ')} `;
 const wordsOf = (text: string) => text.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? [];

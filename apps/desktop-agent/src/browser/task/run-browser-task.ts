@@ -152,7 +152,8 @@ async function resume(state: RunState): Promise<TaskExecution> {
   }
   run.cache.approved = approval.cache;
   // The page may have gone on with a press that was held.
-  const { seen: reviewed = approval.reviewed, seenArgs: args = approval.step.args } = approval.step;
+  const { held, args: ownArgs } = approval.step;
+  const { seen: reviewed = approval.reviewed, seenArgs: args = ownArgs } = held ?? {};
   const approved = { ...approval.step, args };
   // Masked, the person's own secret would pass for the one in the goal.
   const fieldState = toldFieldState(reviewed.fieldState).map((field) =>

@@ -22,7 +22,7 @@ import type { FieldState } from '../targets/field-state.ts';
 import type { Step } from './execute.ts';
 import { type PageWork, workOn } from './own-words.ts';
 import type { PageHold } from './page-hold.ts';
-import type { HeldRequest } from './reading-barrier.ts';
+import type { HeldRequest } from './request-content.ts';
 import type {
   BrowserDecisionContext,
   BrowserReviewVerdict,

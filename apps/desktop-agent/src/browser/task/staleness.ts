@@ -87,7 +87,8 @@ function findChange(
   verdict: Pick<BrowserReviewVerdict, 'effect'>,
   reviewed: Observation,
 ): FreshStep<Step>['change'] {
-  const { proposal, args, isSpent, isPressed } = step;
+  const { proposal, args } = step;
+  const { isSpent, isPressed } = step.held ?? {};
   const { tool } = proposal;
   // Behind a dialog nothing else answers.
   if (hold.session.dialogOpen) return reviewed.text === now.text ? null : 'dialog';

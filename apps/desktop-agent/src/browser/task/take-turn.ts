@@ -43,7 +43,7 @@ import {
   type ValidStep,
   validateAction,
 } from './propose.ts';
-import { MESSAGE } from './reading-barrier.ts';
+import { MESSAGE } from './request-content.ts';
 import { heedBlock, heedRefusal, isRefusal, reviewProposal } from './review.ts';
 import {
   actionsUsed,
@@ -428,7 +428,7 @@ async function heldStepFor(
     was?.text === is?.text;
   // It may also say "Added" now, or "Saving…".
   if (!isReplaced && !(await isElement(page, again, control))) return null;
-  return { ...held, step: { ...step, seenArgs: step.args, args: { ...step.args, target: again } } };
+  return { ...held, step: { ...step, args: { ...step.args, target: again }, held: { seenArgs: step.args } } };
 }
 
 async function isElement(page: Page, reference: string, known: ElementHandle | null): Promise<boolean> {
@@ -509,16 +509,19 @@ async function isWrittenOn(run: BrowserRun, held: HeldInput): Promise<boolean> {
 async function askWhetherToSend(run: BrowserRun, held: HeldInput): TurnEnd {
   const { step, requests, message, seen } = held;
   const isPressed = run.hold.barrier.keeps(requests) && (!isSpent(run, held) || hasGoneOn(run, held));
-  const again = (isPressed && { requests, isPressed, seen }) ||
+  const again: Partial<Step> = (isPressed && { held: { requests, isPressed, seen } }) ||
     (await undoByLoading(run, held)) || {
-      requests,
-      // What the person approves is what was sent.
-      ...((isSpent(run, held) || isBusy(run, held) || isTick(held)) && { seen, isSpent: true }),
+      held: {
+        requests,
+        // What the person approves is what was sent.
+        ...((isSpent(run, held) || isBusy(run, held) || isTick(held)) && { seen, isSpent: true }),
+      },
     };
+  const mayLoad = !hasGoneOn(run, held) || !holdsOthersWords(run, seen);
   return pauseForApproval(run, {
     ...step,
     ...again,
-    mayLoad: !hasGoneOn(run, held) || !holdsOthersWords(run, seen),
+    held: { ...step.held, ...again.held, mayLoad },
     isOnTheWay: !run.readOnly,
     proposal: { ...step.proposal, effect: 'commit', message },
   });
@@ -598,8 +601,8 @@ async function undoByLoading(run: BrowserRun, held: HeldInput): Promise<Partial<
   const [node, ...others] = findAlike(run.observation.snapshot);
   const control = (others.length === 0 && node?.reference) || undefined;
   const anew = { control };
-  if (control && !isGone) return { args: { ...args, target: control }, anew };
-  return isRepeatable ? { requests, seen, isSpent: true, anew } : null;
+  if (control && !isGone) return { args: { ...args, target: control }, held: { anew } };
+  return isRepeatable ? { held: { requests, seen, isSpent: true, anew } } : null;
 }
 
 const LOADING_TIMEOUT_MS = 10_000;

@@ -60,11 +60,12 @@ export function unsentNote(presses: readonly UnsentPress[]): string {
 /** What a page shows as done while another step waits there, and its site surely never got. */
 export function unsavedBeside(
   page: Page,
-  { requests = [] }: Pick<Step, 'requests'>,
+  { held }: Pick<Step, 'held'>,
   seen: Pick<HeldInput['seen'], 'document'>,
 ): string {
   const others = unsentPresses(page, seen).filter(
-    (press) => press.entry.actionEffect === 'prepare' && !press.mayBeSent && !isOneOf(press, requests),
+    (press) =>
+      press.entry.actionEffect === 'prepare' && !press.mayBeSent && !isOneOf(press, held?.requests ?? []),
   );
   return [...new Set(others.map(({ name }) => name))].join(', ');
 }
