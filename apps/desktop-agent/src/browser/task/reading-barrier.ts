@@ -6,13 +6,13 @@ import { pause } from '#common/schedule.ts';
 import { oneLine } from '#shared/text/one-line.ts';
 import { isSameSite } from '#shared/web/registrable-site.ts';
 import { inFrames, readBrowserContext } from '../safety/bounded-read.ts';
-import { noteHeldBack } from '../session/held-back.ts';
 import { comeToRest } from '../session/targets.in-page.ts';
-import { wasPressedLast } from '../targets/field-state.in-page.ts';
+import { createAwaitedRequests, refuse } from './awaited-requests.ts';
 import { onlyFillsBasket } from './baskets.ts';
 import { deletesByLink } from './deleting-links.ts';
 import { awaitPress, awaitPressOn, keepFormsHere, noticePresses, sendAgain } from './forms.in-page.ts';
 import { keepMessages } from './held-messages.in-page.ts';
+import { createPageHabits } from './page-habits.ts';
 import { putOffFor, wasPutOff } from './put-off.in-page.ts';
 import {
   asksForContact,
@@ -24,11 +24,9 @@ import {
   hostOf,
   isAgain,
   isHarmless,
-  isMutation,
   looksUp,
   MESSAGE,
   noteRequest,
-  savingOf,
   tellingOf,
   withoutQuery,
 } from './request-content.ts';
@@ -108,10 +106,7 @@ export function createReadingBarrier(page: Page): ReadingBarrier {
 
 function createBarrier(page: Page): ReadingBarrier {
   const everything = () => true;
-  /** Requests that documents send by themselves. They may also do so after an input. */
-  const ownHabits = new Set<string>();
-  /** What the page has saved while nothing was pressed. */
-  const ownSavings = new Set<string>();
+  const habits = createPageHabits(page);
   let learns = true;
   let watch: Watch = 'reading';
   /** What the task has typed. */
@@ -137,8 +132,6 @@ function createBarrier(page: Page): ReadingBarrier {
   let approved: readonly HeldRequest[] = [];
   let onSent = () => {};
   let held: HeldRequest[] = [];
-  /** What the page waits for until somebody has decided. It takes anything else for a failure. */
-  const awaited = new Map<HeldRequest, Route>();
   let answers: Promise<unknown> = Promise.resolve();
   /**
    * How often each was refused, and when the page last heard of it; then what has gone since the last approval. Pages
@@ -148,6 +141,10 @@ function createBarrier(page: Page): ReadingBarrier {
     string,
     { readonly tries: number; readonly texts: readonly string[]; readonly heardAt: number }
   >();
+  const awaited = createAwaitedRequests(page, (habit) => {
+    const known = refused.get(habit);
+    if (known) refused.set(habit, { ...known, heardAt: Date.now() });
+  });
   const sent = new Set<string>();
   /** What the person has pressed again themselves, so that it may go although it was refused. */
   let pressedAgain = new Set<string>();
@@ -161,16 +158,9 @@ function createBarrier(page: Page): ReadingBarrier {
   const onRequest = (request: Request) => {
     if (isInstalled || READING_METHODS.includes(request.method())) return;
     noteSaved(request);
-    if (learns) void learn(ownSavings, savingOf(request), request);
+    if (learns) void habits.learnSaving(request);
   };
   page.on('request', onRequest);
-
-  /** Learns a habit of the page. What somebody has pressed is none. */
-  async function learn(habits: Set<string>, habit: string, request: Request): Promise<void> {
-    if (request.isNavigationRequest()) return;
-    const answers = await inFrames(page, (frame) => frame.evaluate(wasPressedLast));
-    if (!answers.includes(true)) habits.add(habit);
-  }
 
   function judge(route: Route): Promise<void> {
     const request = route.request();
@@ -186,12 +176,11 @@ function createBarrier(page: Page): ReadingBarrier {
     }
     const habit = habitOf(request);
     if (refused.has(habit)) return hold(route);
-    if (!isTouched) void learn(ownHabits, habit, request);
-    const isHabit = !isTouched || (ownHabits.has(habit) && !isMutation(request));
+    if (!isTouched) void habits.learnSending(request);
+    const isHabit = !isTouched || habits.isSending(request);
     const address = withoutQuery(request.url());
     const mayChange =
-      watch !== 'reading' &&
-      (BASKET.test(address) || AUTOSAVE.test(address) || ownSavings.has(savingOf(request)));
+      watch !== 'reading' && (BASKET.test(address) || AUTOSAVE.test(address) || habits.isSaving(request));
     const isOwnSite = isSameSite(hostOf(request.url()), hostOf(page.url()));
     // Not all shops have an address that names their basket.
     const fillsBasket =
@@ -241,7 +230,7 @@ function createBarrier(page: Page): ReadingBarrier {
       sent.add(one.habit);
       // The page may still want to send what the task has pressed.
       if (!mayPass && tries > 0) repeated.add(one.habit);
-      if (phase === 'fills' && learns) void learn(ownSavings, savingOf(request), request);
+      if (phase === 'fills' && learns) void habits.learnSaving(request);
       return pass(route);
     }
     refused.set(one.habit, { tries: tries + 1, texts: carried(request, texts), heardAt: Date.now() });
@@ -250,34 +239,7 @@ function createBarrier(page: Page): ReadingBarrier {
     told.add(one.habit);
     if (!isNews) return refuse(route);
     held.push(one);
-    return tries === 0 && one.headers ? keepAwaited(one, route) : refuse(route);
-  }
-
-  async function keepAwaited(one: HeldRequest, route: Route): Promise<void> {
-    awaited.set(one, route);
-    noteHeldBack(route.request());
-    // Some scripts keep the whole page waiting with them.
-    const isAwake = await readBrowserContext(() => page.evaluate(() => true).catch(() => true), AWAKE);
-    if (!isAwake) await refuseAwaited([one]);
-  }
-
-  /** Tells the page that nothing comes of what it waits for. */
-  async function refuseAwaited(requests: Iterable<HeldRequest> = awaited.keys()): Promise<void> {
-    const ended = [...requests];
-    for (const { habit } of ended) {
-      const known = refused.get(habit);
-      if (known) refused.set(habit, { ...known, heardAt: Date.now() });
-    }
-    const routes = takeAwaited(ended);
-    await Promise.all(routes.map((route) => refuse(route).catch(() => {})));
-  }
-
-  function takeAwaited(requests: Iterable<HeldRequest>): Route[] {
-    return [...requests].flatMap((one) => {
-      const route = awaited.get(one);
-      awaited.delete(one);
-      return route ?? [];
-    });
+    return tries === 0 && one.headers ? awaited.keep(one, route) : refuse(route);
   }
 
   async function isPersons({ habit }: HeldRequest, wasRefused: boolean): Promise<boolean> {
@@ -291,9 +253,6 @@ function createBarrier(page: Page): ReadingBarrier {
     const answers = await inFrames(page, (frame) => frame.evaluate(wasPutOff, at));
     return !answers.includes(true);
   }
-
-  /** Refuses a request. Any other kind of failure would put an error page in place of the user's. */
-  const refuse = (route: Route) => route.abort('aborted');
 
   /** Whether a request takes a typed text to another site, where a form of the page may lead. */
   const takesTextAway = (request: Request) =>
@@ -343,7 +302,7 @@ function createBarrier(page: Page): ReadingBarrier {
   ): Promise<void> {
     isTouched = true;
     await goOn();
-    await refuseAwaited();
+    await awaited.refuseAll();
     learns = false;
     phase = 'holds';
     watch = next;
@@ -401,7 +360,7 @@ function createBarrier(page: Page): ReadingBarrier {
     const isLate = lasting.get(page) === barrier;
     await Promise.all([keepForms(false), askSockets({ texts: [] })]);
     if (isLate && lasting.get(page) !== barrier) return;
-    const unheard = new Set([...awaited.keys()].map(({ habit }) => habit));
+    const unheard = awaited.habits();
     for (const [habit, { tries, texts, heardAt }] of refused) {
       const mayTry = tries > 1 || unheard.has(habit) || Date.now() - heardAt < TRIES_WITHIN_MS;
       const goesOn = sent.has(habit) ? repeated.has(habit) : mayTry;
@@ -410,7 +369,7 @@ function createBarrier(page: Page): ReadingBarrier {
     }
     phase = 'open';
     isShared = isPaused = false;
-    await refuseAwaited();
+    await awaited.refuseAll();
     if (refused.size > 0 && !page.isClosed()) lasting.set(page, barrier);
     else await end();
   }
@@ -420,7 +379,7 @@ function createBarrier(page: Page): ReadingBarrier {
     async fill(isTyped, given) {
       noteTyped(given);
       await goOn();
-      await refuseAwaited();
+      await awaited.refuseAll();
       const isWaiting = (await putOff()) > 0;
       savedTexts = isWaiting ? new Set(tellingOf(given)) : null;
       learns = isTyped && !isWaiting;
@@ -429,7 +388,7 @@ function createBarrier(page: Page): ReadingBarrier {
     },
     async open() {
       await goOn();
-      await refuseAwaited();
+      await awaited.refuseAll();
       phase = 'open';
       learns = false;
       sent.clear();
@@ -437,9 +396,8 @@ function createBarrier(page: Page): ReadingBarrier {
       await Promise.all([keepForms(false), askSockets({ texts: [], ending: 'forget' })]);
     },
     async letGo(requests) {
-      // Some pages wait for a few seconds only.
-      const going = requests.filter((one) => awaited.get(one)?.request().failure() === null);
-      const routes = takeAwaited(going);
+      const going = requests.filter(awaited.isWaitedFor);
+      const routes = awaited.take(going);
       await arm('reading');
       approved = requests.filter((one) => !going.includes(one));
       answers = Promise.resolve();
@@ -451,7 +409,7 @@ function createBarrier(page: Page): ReadingBarrier {
         .catch(() => {});
       await Promise.all(routes.map((route) => route.continue()));
     },
-    keeps: (requests) => requests.length > 0 && requests.every((one) => awaited.has(one)),
+    keeps: (requests) => requests.length > 0 && requests.every(awaited.has),
     async awaitSent() {
       await readBrowserContext(() => answers, { timeoutMs: ANSWER_WITHIN_MS });
       if (approved.some(({ method }) => method === MESSAGE)) {
@@ -477,9 +435,9 @@ function createBarrier(page: Page): ReadingBarrier {
     async pause(asked = [], onSaved = () => {}) {
       if (!isInstalled) return;
       isPaused = true;
-      const known = new Set(ownHabits);
+      const isKnown = habits.asKnown();
       onPassed = (request) => {
-        if (known.has(habitOf(request)) || !asked.some((one) => isAgain(noteRequest(request), one))) return;
+        if (isKnown(request) || !asked.some((one) => isAgain(noteRequest(request), one))) return;
         // News of their press may come after the request.
         void pause(NEWS_MS).then(() => isPressed && onSaved());
       };
@@ -525,7 +483,7 @@ function createBarrier(page: Page): ReadingBarrier {
       if ((await putOff()) > 0 && !page.isClosed()) {
         // The person may use the page, but what the task has pressed there is not theirs.
         await barrier.pause();
-        await refuseAwaited();
+        await awaited.refuseAll();
         held = [];
         lasting.set(page, barrier);
         // The next task may have taken it over.
@@ -546,7 +504,6 @@ const LONGEST_PUT_OFF_MS = 30_000;
 const SENT_WITHIN_MS = 4000;
 /** How soon a page tries again what was refused. One that nobody sees has its timers slowed down. */
 const TRIES_WITHIN_MS = 5000;
-const AWAKE = { timeoutMs: 2000, fallback: false, signal: null };
 const ANSWER_WITHIN_MS = 15_000;
 
 /**
