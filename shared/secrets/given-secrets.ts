@@ -83,6 +83,7 @@ export function secretsGiven(tool: string, sent: unknown, answer: unknown): stri
       if ((isPhrase || isRandom(word)) && !OTHER.test(before)) take(word);
     }
     if (!GIVES_DIGITS.test(called)) return;
+    // Nothing is masked here: that only takes what would be.
     maskCandidates(
       text,
       take,
