@@ -66,6 +66,7 @@ function answerGuide(purpose: string) {
     form: answerForm,
     prose: 'answer',
     mayBreakOff: true,
+    mayReadPart: true,
     showsText: true,
     early: ['pageEvidence'],
     examples: [

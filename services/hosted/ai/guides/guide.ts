@@ -17,7 +17,13 @@ export type Facts = AnyFacts & {
 
 /** What an answer may rest on that can be too long for a model. */
 export type PartRead =
-  'pageEvidence' | 'attachments' | 'taskEvidence' | 'evidenceCache' | 'transcript' | 'conversationMessages';
+  | 'pageEvidence'
+  | 'attachments'
+  | 'taskEvidence'
+  | 'evidenceCache'
+  | 'transcript'
+  | 'conversationMessages'
+  | 'message';
 
 /** What guides show to a model: what the operation is told, or what `show` makes of it. */
 type ShownFact =
@@ -56,6 +62,8 @@ export interface Guide<Value, Made extends OperationResult = OperationResult> {
   readonly late?: readonly ShownFact[];
   /** Members, at any depth, that must not be shortened for a model with a small context. */
   readonly keepWhole?: readonly ShownFact[];
+  /** What the person says may have a long text in it, of which the middle is left out before all is refused. */
+  readonly mayReadPart?: true;
   /** A long text may go somewhere as it stands. The model then only quotes where it begins and ends. */
   readonly mayQuote?: true;
   /** A model that takes no pictures cannot do this at all. */

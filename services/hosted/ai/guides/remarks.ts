@@ -28,6 +28,7 @@ export const PART_READ: Readonly<Record<PartRead, string>> = {
   evidenceCache: tooLong('What was read for this'),
   transcript: tooLong('What was read for this'),
   conversationMessages: tooLong('What was written here before'),
+  message: tooLong('Your message'),
 };
 
 /** What is said of a text that was only written here. The person would look for it in vain. */

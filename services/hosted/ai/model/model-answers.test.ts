@@ -708,6 +708,29 @@ test.each<[string, JsonRecord, string]>([
   expect([answer, beside]).toEqual(['Three lamps.', expect.stringMatching(new RegExp(remark))]);
 });
 
+test('a long text in the message is planned by its ends, and answered as far as it fits', async () => {
+  const clauses = [...Array(1000).keys()].map(
+    (number) => `§${number} The parties inspect stair ${number * 7}.`,
+  );
+  const contract = clauses.with(300, 'Whoever is late pays a penalty of 15,000 euros.').join('\n');
+  for (const message of [`Which penalty is there?\n${contract}`, `${contract}\nWhich penalty is there?`]) {
+    const facts = { message, conversationMessages: [{ role: 'user', text: message }] };
+    const plan = await openModel([{ steps: [{ action: 'direct_answer' }] }], { contextTokens: 8192 });
+    expect(await plan.ask('planConversationTurn', facts)).toMatchObject({
+      result: { data: { action: 'direct_answer' } },
+    });
+    const answer = await openModel([says('15,000 euros.')], { contextTokens: 8192 });
+    expect(await answer.ask('answerWithOpenAI', facts)).toMatchObject({
+      result: { data: { answer: expect.stringMatching(/^15,000 euros\.\n\n\*Your message is too long/) } },
+    });
+    for (const { asked, told } of [plan, answer]) {
+      expect(tokensIn(asked[0]?.messages ?? [])).toBeLessThan(0.8 * 8192);
+      expect(JSON.stringify(asked).split('Which penalty is there?')).toHaveLength(2);
+      expect(told(0)).toContain('15,000 euros');
+    }
+  }
+});
+
 test('shows a long answer as far as it goes when the model ran out of room', async () => {
   const { ask, asked } = await openModel([says('The tides rise and fall. '.repeat(40), 'length')]);
   expect(await ask('answerWithOpenAI', { message: 'Explain tides.' })).toMatchObject({

@@ -313,6 +313,7 @@ const ANSWERED_FROM = [
   'evidenceCache',
   'transcript',
   'conversationMessages',
+  'message',
 ] as const;
 
 /**

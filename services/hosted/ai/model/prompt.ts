@@ -1,9 +1,9 @@
 import { createHmac, randomBytes } from 'node:crypto';
+import type { ToldMessage } from '#shared/ai/facts/told.ts';
 import type { AnyFacts } from '#shared/ai/operations.ts';
-
 import { isSameMessage, partsOf } from '#shared/ai/told-words.ts';
 import { BRAND_NAME } from '#shared/brand-config.ts';
-import { isRecord, type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import { isRecord, type JsonRecord, listOf, membersOf, textOf, type Unread } from '#shared/checks.ts';
 import { tellsOfSteps } from '#shared/turns/proposal.ts';
 import { outline } from '../guides/form.ts';
 import { type OperationGuide, ORDERS } from '../guides/guide.ts';
@@ -26,7 +26,7 @@ export interface Material {
 export function gatherMaterial(guide: OperationGuide, given: JsonRecord, personalAgent: unknown): Material {
   const pictures: string[] = [];
   const facts = membersOf(withoutPictures(withTextsOnce(guide.show?.(given) ?? given)));
-  return { guide, personalAgent, facts, pictures };
+  return { guide, personalAgent, facts: withoutAsked(facts, guide.orders ?? ORDERS), pictures };
 
   function withoutPictures(value: unknown): unknown {
     if (Array.isArray(value)) return value.map(withoutPictures);
@@ -34,6 +34,15 @@ export function gatherMaterial(guide: OperationGuide, given: JsonRecord, persona
     const address = typeof value === 'string' && pictureAddress(value);
     return address ? `picture ${pictures.push(address)}` : value;
   }
+}
+
+/** The facts with a conversation that ends before what the person wants now, which is told by itself. */
+function withoutAsked(facts: JsonRecord, orders: readonly string[]): JsonRecord {
+  const said = listOf(facts.conversationMessages);
+  const { role, text, content } = membersOf(said.at(-1) as Unread<ToldMessage>);
+  const words = textOf(text || content).trim();
+  const isAsked = role === 'user' && orders.some((name) => isSameMessage(words, textOf(facts[name]).trim()));
+  return isAsked ? { ...facts, conversationMessages: said.slice(0, -1) } : facts;
 }
 
 function pictureAddress(text: string): string | undefined {
@@ -52,7 +61,7 @@ export function promptMessages(material: Material): ChatMessage[] {
   const early: readonly string[] = guide.early ?? [];
   const late: readonly string[] = guide.late ?? [];
   const orders: readonly string[] = guide.orders ?? ORDERS;
-  const told = earlierTurns(facts, orders);
+  const told = earlierTurns(facts);
   const data = Object.entries(facts).filter(
     ([name, value]) => name !== 'conversationMessages' && !orders.includes(name) && !isEmpty(value),
   );
@@ -186,20 +195,14 @@ interface Turn {
   readonly content: string;
 }
 
-function earlierTurns(
-  { conversationMessages, ...facts }: AnyFacts & JsonRecord,
-  orders: readonly string[],
-): Turn[] {
-  const turns = listOf(conversationMessages).flatMap((said): Turn[] => {
+function earlierTurns({ conversationMessages }: AnyFacts): Turn[] {
+  return listOf(conversationMessages).flatMap((said): Turn[] => {
     const { role, text, content, sources } = membersOf(said);
     const words = textOf(text || content).trim();
     const cited = listOf(sources).flatMap((source) => membersOf(source).url ?? []);
     if (!words || (role !== 'user' && role !== 'assistant')) return [];
     return [{ role, content: cited.length > 0 ? `${words}\n\nSources: ${cited.join(' ')}` : words }];
   });
-  const last = turns.at(-1);
-  const isAsked = (words: string) => orders.some((name) => isSameMessage(words, textOf(facts[name]).trim()));
-  return last?.role === 'user' && isAsked(last.content) ? turns.slice(0, -1) : turns;
 }
 
 /**

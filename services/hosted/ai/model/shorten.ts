@@ -29,11 +29,12 @@ const MOST_QUOTED = 8;
  * About this share of the material, for a model whose context is too small. First goes what stands there twice, also in each
  * record of a list, and most of what an app says of its tools. Then histories lose their older part, long texts their end, except the passages that speak
  * of what the person wants, and last of all what the model has just looked up, and tools that seem not to be meant. What
- * they want stays whole. Null when there is nothing left to take away.
+ * they want stays whole, unless a guide can do with the ends of a long text in it. Null when there is nothing left to take
+ * away.
  */
 export function shorten(material: Material, share = 0.5): Material | null {
   const { guide, facts } = material;
-  const orders = guide.orders ?? ORDERS;
+  const orders: readonly string[] = guide.orders ?? ORDERS;
   const keepWhole: readonly string[] = guide.keepWhole ?? [];
   const wanted = orders.map((name) => (typeof facts[name] === 'string' ? facts[name] : '')).join('\n');
   const ways = [
@@ -43,6 +44,7 @@ export function shorten(material: Material, share = 0.5): Material | null {
     () => shortenMembers(facts, [...orders, TOOLS, JUST_READ]),
     () => shortenMembers(facts, [...orders, TOOLS]),
     () => shortenMembers(facts, orders),
+    () => (guide.mayReadPart ? mapMembers(facts, shortenOrder) : facts),
   ];
   const lengthOf = (value: unknown) => JSON.stringify(value).length;
   for (const way of ways) {
@@ -96,12 +98,24 @@ export function shorten(material: Material, share = 0.5): Material | null {
     return isSame(shorter) && said.length > 2 ? leave(2) : shorter;
   }
 
-  function shortenText(whole: string, room: number): string {
+  /** A text that the person has given with what they want, which they say above it or below it. */
+  function shortenOrder(value: unknown, name: string): unknown {
+    if (!orders.includes(name) || typeof value !== 'string' || value.length < 4 * SHORTEST_CUT) return value;
+    const end = value.slice(-SHORTEST_CUT).toWellFormed();
+    const room = Math.max(SHORTEST_CUT, Math.floor(value.length * share) - SHORTEST_CUT);
+    const lines = value.trim().split('\n');
+    const own = [lines[0], lines.at(-1)].map((line = '') => line.slice(0, SHORTEST_CUT));
+    return [shortenText(value.slice(0, -SHORTEST_CUT), room, own), AT_ITS_END, end].join('\n');
+  }
+
+  function shortenText(whole: string, room: number, sought: readonly string[] = [wanted]): string {
     // It may have been shortened before.
-    const text = whole.replaceAll(QUOTED, '').replaceAll(LEFT_OUT, '').trimEnd();
+    const text = MARKS.reduce((told, mark) => told.replaceAll(mark, ''), whole).trimEnd();
     const quoted: string[] = [];
     let left = room / 2;
-    for (const passage of quotePassages(wanted, text.slice(room / 2), MOST_QUOTED, true)) {
+    const rest = text.slice(room / 2);
+    const most = MOST_QUOTED / sought.length;
+    for (const passage of sought.flatMap((words) => quotePassages(words, rest, most, true))) {
       left -= passage.length;
       if (left > 0) quoted.push(passage);
     }
@@ -110,8 +124,8 @@ export function shorten(material: Material, share = 0.5): Material | null {
     const beginning = told.slice(0, room - quoted.join('\n').length).toWellFormed();
     const found = quoted.filter((passage) => !beginning.includes(passage));
     const isWhole = beginning.length === told.length;
-    const rest = found.length > 0 ? [QUOTED, ...found] : isWhole ? [] : [LEFT_OUT];
-    return [beginning, ...rest].join('\n');
+    const below = found.length > 0 ? [QUOTED, ...found] : isWhole ? [] : [LEFT_OUT];
+    return [beginning, ...below].join('\n');
   }
 }
 
@@ -156,3 +170,5 @@ const withBriefTools = (facts: JsonRecord): JsonRecord =>
 
 const QUOTED = '[From the rest, which is too long to show:]';
 const LEFT_OUT = '[The rest is left out: it is too long.]';
+const AT_ITS_END = '[At its end:]';
+const MARKS = [QUOTED, LEFT_OUT, AT_ITS_END];

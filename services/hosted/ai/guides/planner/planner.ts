@@ -42,6 +42,7 @@ export function planningGuide(question: OperationQuestion): OperationGuide<'plan
       savedApps: listOf(savedApps).filter((app) => membersOf(app).source !== 'built_in_workflow'),
     }),
     mayQuote: true,
+    mayReadPart: true,
     withoutJson: (words) => {
       // Beside a page an answer is no member, and would be dropped with what it claims.
       if (claimsDeed(words, facts)) throw new UnfitReply(NOTHING_DONE, LONG_ANSWER.reply);
