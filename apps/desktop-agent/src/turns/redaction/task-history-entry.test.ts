@@ -205,6 +205,16 @@ test.each([
   ['Please tell me your postal code.', '560 001'],
   ['Do you have a promo code?', 'SUMMER25'],
   ['Should the code run on Node?', 'Node22'],
+  ['Which phone number should the verification code go to?', '0171 5551234'],
+  ['Which email address did the code go to?', 'ada22@shop.example'],
+  ['Which is the order number or the confirmation code?', '302-4819923-1188360'],
+  ['What is the confirmation code of your hotel booking?', 'HMXR42KP'],
+  ['Did you get a code by SMS?', 'My phone number is 0171 5551234'],
+  ['What is your password for the shop?', 'My order number is 302-4819923-1188360'],
+  ['What is your password for the shop?', 'Meine Bestellnummer ist 302-4819923-1188360'],
+  ['What is your password for the shop?', 'My pin there is {4826}'],
+  ['Which name is on the account? I never need your password.', 'Anna Berg'],
+  ['What confirmation code did they text you?', '{4829155}'],
 ])('asked %j only a secret is taken out of %j', (question, marked) => {
   const message = marked.replace(/[{}]/g, '');
   noteTypedSecrets(message, question, ['Go on', question]);

@@ -3,6 +3,7 @@
 import { secretsFollowing } from '#shared/secrets/following-secrets.ts';
 import { NAMES, OTHER_NOUNS, SECRET_CODE, SECRET_NAMES } from '#shared/secrets/secret-names.ts';
 import { isAside, isProduct, isRemark } from '#shared/secrets/secret-words.ts';
+import { OTHER_THING } from '#shared/secrets/spoken-secrets.ts';
 import { ANY_MASK, secretsInMessage, sureSecretsInMessage } from '#shared/secrets/typed-secrets.ts';
 
 export interface ToldSecrets {
@@ -39,13 +40,26 @@ const SECRET = new RegExp(
   'iu',
 );
 const REQUESTS =
-  /(?<!\p{L})(?:please|bitte|(?:tell|give|send) (?:me|us)|i(?:['’]ll)? (?:\p{L}+ )?need|(?:sag|nenn|gib)e? mir|ich (?:brauche|benötige))(?!\p{L})|:\s*$/iu;
+  /(?<!\p{L})(?:please|bitte|(?:tell|give|send) (?:me|us)|i(?:['’]ll)? (?:(?!never)\p{L}+ )?need|(?:sag|nenn|gib)e? mir|ich (?:brauche|benötige))(?!\p{L})|:\s*$/iu;
 /**
  * A question whose answer may be anything: "Shall I save the password?", "Log in with it on the page, then
  * tell me".
  */
 const ASKS_ABOUT =
   /^\P{L}*(?:(?:and|so|but|und)\P{L}+)?(?:shall|should|is|are|do you want|would you like|where|who|when|how|why|soll|ist|möcht\p{L}+|willst|wo|wer|wann|(?:which|welche[rs]?) \p{L}+ (?:has|needs?|hat|braucht))(?!\p{L})|(?<!\p{L})(?:yourself|on the page|in the browser|then (?:tell|let|say)|selbst|auf der seite)(?!\p{L})/iu;
+/**
+ * A question for another thing that only mentions a code: "Which phone number should the code go to?", "the confirmation
+ * code of your booking"
+ */
+const ASKS_FOR_THING =
+  /^\P{L}*(?:(?:and|so|but|und|an|auf|to)\P{L}+)?(?:which|what|whose|welche[rs]?)\s+(?:phone|mobile|e-?mail|address|name|telefon|handy|adresse)\p{L}*(?!\p{L})(?!.*(?<!\p{L})(?:and|und)(?!\p{L}))|(?=.*confirmation code).*(?<!\p{L})(?:order|booking|reservation|flight|hotel|ticket)(?!\p{L})/iu;
+/** "My order number is …": whoever was asked for a code may tell this in its place. */
+const TELLS_NUMBER =
+  /^\W*(?:my|our|the|meine?|unsere?|die)\s+([\p{L} -]{1,30}(?:number|no\.?|nummer|nr\.?))(?::| is| ist| lautet)\s/iu;
+const tellsOther = (answer: string): boolean => {
+  const thing = TELLS_NUMBER.exec(answer)?.[1] ?? '';
+  return OTHER_THING.test(thing) && !SECRET.test(thing);
+};
 /**
  * A question about something else, as "At what time should it begin?": a bare number answers that, and
  * corrects nothing that was said before.
@@ -93,7 +107,7 @@ const TAKES_ITS_PLACE =
 /** The secrets that a message tells. `said` are the latest words of the person and the answer to them. */
 export function secretsTold(message: string, said: readonly string[], earlier: EarlierSecrets): ToldSecrets {
   const asked = latestRequest(said.at(-1) ?? '', answerParts(message).length);
-  const isAboutOne = SECRET.test(asked);
+  const isAboutOne = SECRET.test(asked) && !ASKS_FOR_THING.test(asked);
   const isAsked = isAboutOne && !ASKS_ABOUT.test(asked);
   const isOtherCode = !isAboutOne && /code/i.test(asked);
   const code = CODE_ALONE.exec(message)?.[1];
@@ -106,7 +120,10 @@ export function secretsTold(message: string, said: readonly string[], earlier: E
   const isCorrection = CORRECTS.test(message) && (isAboutOne || (!isOtherAnswer && wasAboutSecret));
   // Only what was said before calls it a secret.
   const answers = isAsked ? answersIn(message, asked) : [message];
-  const told = isAsked || isCorrection ? answers.map((answer) => `The code ${answer}`).join('\n') : message;
+  const told =
+    isAsked || isCorrection
+      ? answers.map((answer) => (tellsOther(answer) ? answer : `The code ${answer}`)).join('\n')
+      : message;
   const named = secretsInMessage(message);
   // "Use Helvetica12 instead" corrects a font.
   const isMeant = (secret: string) => isAsked || !isProduct(secret) || named.includes(secret);
