@@ -62,7 +62,7 @@ const IN_CAMEL_CASE = /^[a-z]\w*(?:Pass|Key)$/;
 const OTHER_THINGS = [
   /:\/\/|^[\p{L}\d_.+-]+@[\p{L}\d-]+\.[\p{L}\d]|^[\w-]+(?:\.[\w-]+)*\.[a-z]{2,}(?:\/.*)?$|^\d+(?:\.\d+){3}(?::\d+)?\/.*$/iu,
   /^[$€£]?\d+(?:[.,:/–-]\d+)+$|^[$€£]?\d+(?:st|nd|rd|th|x|ms|s|min|h|px|k?hz|[kmgt]b|[ckm]m|kg|k?wh?|am|pm|€|%|-[a-z]+)$/i,
-  /^(?:(?:sha|aes|rsa|wpa|pbkdf|office|microsoft|windows|android|i(?:pad)?os|macos|ubuntu|rfc|es|ipv)-?\d+|md5|0x[\da-f]+|u\+[\da-f]+|utf[-_]?\d+\w*|base\d+\w*|u?int\d+\w*|o?auth\d|[23]fa|wi-?fi-?\d|html5|\d?password)$/i,
+  /^(?:(?:sha|aes|rsa|wpa|pbkdf|office|microsoft|windows|android|i(?:pad)?os|macos|ubuntu|rfc|es|ipv)-?\d+|md5|0x[\da-f]+|u\+[\da-f]+|utf[-_]?\d+\w*|base\d+\w*|u?int\d+\w*|o?auth\d|[23]fa|wi-?fi-?\d|fritz!box|html5|\d?password)$/i,
 ];
 
 export const isRemark = (word: string) => !/[\p{L}\d]/u.test(word) || REMARK.test(word.replace(/[!?]+$/, ''));

@@ -38,12 +38,13 @@ const OTHER_THINGS = [
   'meetings?|calls?|appointments?|party|lunch|dinner|arriv(?:al|es?)|comes?|kommt|departure|price|rent|deposit|amount|total|budget|costs?|pays?|paid|payment|spen[dt]|owe|took out|limit|book|buy',
   '(?:customer|member(?:ship)?|contract|policy|employee|client|serial|part)[ -](?:no\\.?|number|id)|(?:kunden|mitglieds?|vertrags|versicherungs|personal|serien)-?(?:nummer|nr\\.?)|zählerstand',
   'bestell(?:ung|nummer)|rechnung|auftrag|sendung|paket|flug|zug|raum|zimmer|haus(?:nummer)?|stra(?:ß|ss)e|seite|zeile|plz|postleitzahl|vorwahl|termin|treffen|miete|preis|kostet|betrag|kaution|adresse',
+  '(?:case|file)[ -]number|aktenzeichen|vorgangsnummer|num[ée]ro de (?:dossier|client|commande|contrat)',
   'pedido|factura|habitación|vuelo|tren|calle|precio|commande|facture|chambre|vol|rue|prix|bestelling',
 ].join('|');
 export const OTHER_THING = new RegExp(String.raw`(?<![\p{L}\d])(?:${OTHER_THINGS})(?![\p{L}\d])`, 'iu');
-/** "Order no. 4711", "user ada42" */
+/** "Order no. 4711", "user ada42", "the port in .env to 9090" */
 const NAMED = new RegExp(
-  String.raw`(?<![\p{L}\d])(?:${OTHER_THINGS}|user(?:name)?|benutzer(?:name)?|port|model)(?:[ -]?(?:no\.?|numbers?|nr\.?|nummer|id))?(?:[ \t]+(?:${IS}|from|to|von|auf|of))?[ \t:#"'„“(-]*$`,
+  String.raw`(?<![\p{L}\d])(?:${OTHER_THINGS}|user(?:name)?|benutzer(?:name)?|port|model)(?:[ -]?(?:no\.?|numbers?|nr\.?|nummer|id))?(?: in \S*\.\S+)?(?:[ \t]+(?:${IS}|from|to|von|auf|of))?[ \t:#"'„“(-]*$`,
   'iu',
 );
 
@@ -334,14 +335,27 @@ const BEFORE_THING =
 const BEFORE_ITS_NUMBER =
   /(?<!\p{L})(?:(?:an?|eine?n?)[ \t]+\p{Lu}[\p{L}-]+|[Ff](?:ritz|RITZ)!?[Bb](?:ox|OX))[ \t]+$/u;
 
+/** "MAX_USERS to 2500": a setting, as programs call them */
+const BEHIND_SETTING =
+  /(?<![\p{L}\d_])([A-Z][A-Z\d]*(?:_[A-Z\d]+)+)(?:[ \t]+(?:to|is|auf|ist))?[ \t:="'„“]*$/u;
+function isOfSetting(before: string): boolean {
+  const [, name] = BEHIND_SETTING.exec(before) ?? [];
+  return name !== undefined && !isNaming(name.replaceAll('_', ' '));
+}
+const BEHIND_PHONE =
+  /(?:phone|mobile|handy|telefon)(?:[ -]?(?:no\.?|number|nr\.?|nummer))?(?: is| ist)?[ \t:]*$/iu;
+
 /** "Hauptstr. 5, 10115 Berlin" */
 const BEFORE_POSTCODE = /\p{L}[.-]? \d{1,3} ?[a-z]?, $/u;
 const BEFORE_TOWN = /^ \p{Lu}\p{Ll}/u;
 
 /** Whether it is known to be something else than a secret. */
-export function isOther({ word, before, after, isNumber }: Candidate, isNamed: boolean): boolean {
+export function isOther(one: Candidate, isNamed: boolean): boolean {
+  const { word, before, after, isNumber } = one;
   return (
     NAMED.test(before) ||
+    (isNumber && isOfSetting(before)) ||
+    (BEHIND_PHONE.test(before) && isOfPhone(one)) ||
     (isNumber ? BEFORE_ITS_NUMBER : BEFORE_THING).test(before) ||
     (!isNumber && BEFORE_NAME.test(before)) ||
     IS_NAME.test(word) ||

@@ -579,6 +579,15 @@ test.each([
   '- textbox "Password" [ref=e5]\n- link "Forgot password?" [ref=e6]:\n  - /url: /reset2\n- text: Order 4711',
   '- text: Password\n- text: Minimum 12 characters\n- button "Save" [ref=e9]',
   'La parola giusta è verde, la clave del éxito es 2026.',
+  'Change DB_PASSWORD to {Fruehling-2027!} and MAX_USERS to 2500',
+  'Change MAX_USERS to 2500, DB_PASSWORD to {Fruehling-2027!} and DOOR_PIN to {4471}',
+  'Set the port in .env to 9090 and DB_PASSWORD to {Fruehling-2027!}',
+  'Add Cem, phone 0160 4711, password {wolke} to the table',
+  'Mot de passe : {Soleil2026!} et mon numéro de dossier est 2026-1187',
+  'My password is {Kettle24} and my case number is 2026-1187',
+  'Mein Passwort ist {Kettle24} und mein Aktenzeichen ist 2026-1187',
+  'The Wi-Fi is called FRITZ!Box 7590 and the key is {39482716253948271625}',
+  'The Wi-Fi is FRITZ!Box 7590 XY and the password is {Kettle24}',
 ])('finds what is told in %j', (text) => findsTheMarked(text));
 
 test.each([
