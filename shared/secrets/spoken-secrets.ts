@@ -37,7 +37,7 @@ const OTHER_THINGS = [
   'rooms?|house|street|road|floor|seats?|page|line|chapter|photos?|files?|articles?|products?|count|conference|konferenz|section|contact|address|isbn|phone number|tel|reference',
   'meetings?|calls?|appointments?|party|lunch|dinner|arriv(?:al|es?)|comes?|kommt|departure|price|rent|deposit|amount|total|budget|costs?|pays?|paid|payment|spen[dt]|owe|took out|limit|book|buy',
   '(?:customer|member(?:ship)?|contract|policy|employee|client|serial|part)[ -](?:no\\.?|number|id)|(?:kunden|mitglieds?|vertrags|versicherungs|personal|serien)-?(?:nummer|nr\\.?)|zählerstand',
-  'bestell(?:ung|nummer)|rechnung|auftrag|sendung|paket|flug|zug|raum|zimmer|haus(?:nummer)?|stra(?:ß|ss)e|seite|zeile|plz|postleitzahl|vorwahl|termin|treffen|miete|preis|kostet|betrag|kaution|adresse',
+  'bestell(?:ung|nummer)|(?:rechnung|auftrag|sendung)(?:snummer)?|paket|flug|zug|raum|zimmer|haus(?:nummer)?|stra(?:ß|ss)e|seite|zeile|plz|postleitzahl|vorwahl|termin|treffen|miete|preis|kostet|betrag|kaution|adresse',
   '(?:case|file)[ -]number|aktenzeichen|vorgangsnummer|num[ée]ro de (?:dossier|client|commande|contrat)',
   'pedido|factura|habitación|vuelo|tren|calle|precio|commande|facture|chambre|vol|rue|prix|bestelling',
 ].join('|');

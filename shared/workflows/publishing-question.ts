@@ -2,6 +2,7 @@
 import { BRAND_NAME } from '../brand-config.ts';
 import { maskMessage } from '../secrets/typed-secrets.ts';
 import { isWebUrl } from '../tabs/addresses.ts';
+import { mayBeCardNumber } from './card-like-number.ts';
 import type { WorkflowRecording } from './recording.ts';
 
 /**
@@ -10,6 +11,7 @@ import type { WorkflowRecording } from './recording.ts';
  */
 export function publishingQuestion({ startUrl, steps = [] }: Partial<WorkflowRecording> = {}) {
   const typed = steps
+    .filter(({ value = '', label }) => !mayBeCardNumber(value, label))
     .flatMap(({ value, values, options }) => options ?? values ?? value ?? [])
     .filter((value) => value && maskMessage(value) === value);
   // What was chosen or pressed may be somebody's name, and so may the row in which it stood.

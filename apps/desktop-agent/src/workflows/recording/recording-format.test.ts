@@ -7,6 +7,7 @@ import {
   deedName,
   recordedWorkflowFacts,
   recordingBeforeApproval,
+  sanitizeRecording,
 } from './recording-format.ts';
 
 const post = { submit: true, formMethod: 'post' } as const;
@@ -61,6 +62,16 @@ test.each<[string, RecordedStep[], boolean]>([
   const save = () => assertRecordingCanBeSaved({ startUrl: 'https://a.test/', steps });
   if (isSaved) expect(save().steps).toHaveLength(1);
   else expect(save).toThrow('could not be kept');
+});
+
+test.each([
+  ['Order number', '4021778812034455', true],
+  ['Sendungsnummer', '00340434161094042', true],
+  ['Order number', '4111 1111 1111 1111', false],
+  ['Number', '4021-7788 1203-4455', false],
+])('of long numbers only those of cards are left out: %s %s', (label, value, isKept) => {
+  const { steps } = sanitizeRecording({ steps: [{ action: 'fill', selector: '#a', label, value }] });
+  expect(steps.map((step) => step.value)).toEqual(isKept ? [value] : []);
 });
 
 test('the service understands the facts of a nameless control beside a whole calendar', () => {

@@ -21,6 +21,7 @@ import { maskMessage } from '#shared/secrets/typed-secrets.ts';
 import type { RecordedWorkflowFacts } from '#shared/skills/browser-skill-facts.ts';
 import { oneLine } from '#shared/text/one-line.ts';
 import { parseWebUrl } from '#shared/web/web-url.ts';
+import { mayBeCardNumber } from '#shared/workflows/card-like-number.ts';
 import type { WorkflowDefinition } from '#shared/workflows/definition.ts';
 import {
   HELD_KEYS,
@@ -230,7 +231,7 @@ export function isSensitiveRecordedStep(step: GivenStep | RecordedStep): boolean
     inputType === 'password' ||
     /(^|\s)cc-/i.test(textOf(autocomplete)) ||
     [...allSelectors(step), step.label, purpose].some((name) => isSecretFieldName(textOf(name))) ||
-    /^\d{13,19}$/.test(textOf(step.value).replace(/[\s-]/g, '')) ||
+    mayBeCardNumber(textOf(step.value), textOf(step.label)) ||
     maskMessage(textOf(step.value)) !== textOf(step.value)
   );
 }
