@@ -38,6 +38,15 @@ const TOKEN = new RegExp(`${TOKEN_PARAMETER}$`);
 /** A parameter with its value, also within the text of a record. */
 const PAIR = /([?&#])([^?&#=\s"\\]+)=([^&#\s"\\]+)/g;
 
+/**
+ * What needs no secret in spite of its name, and leads to another page without it: "code=DE", "code=CS101", "session=12",
+ * "session=opening-2026"
+ */
+const PLAIN = new Map([
+  ['code', /^[A-Z]{2}$|^[A-Z]{2,5}-?\d{3}$/],
+  ['session', /^\d{1,5}$|^[a-z]{2,12}(?:-(?:[a-z]{1,12}|\d{1,4})){0,5}$/i],
+]);
+
 const isSecretName = (name: string) => SECRETS.includes(name) || TOKEN.test(name);
 const plainName = (name: string) => name.toLowerCase().replace(/[-_]/g, '');
 
@@ -47,7 +56,8 @@ export function removeSecretParameters(url: URL, { toReturn = false } = {}): voi
     const name = plainName(key);
     return toReturn ? SIGN_IN_TOKENS.includes(name) : isSecretName(name);
   };
-  for (const key of [...url.searchParams.keys()]) if (isSecret(key)) url.searchParams.delete(key);
+  for (const [key, value] of [...url.searchParams])
+    if (isSecret(key) && !PLAIN.get(plainName(key))?.test(value)) url.searchParams.delete(key);
   if (url.hash) url.hash = withoutSecretPairs(url.hash.slice(1), isSecret);
 }
 

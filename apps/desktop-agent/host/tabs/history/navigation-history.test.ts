@@ -19,6 +19,11 @@ test.each([
   ['https://a.example/#access_token=x&state=a%20b&id%5Ftoken=y', 'https://a.example/#state=a%20b'],
   ['https://a.example/f.pdf?X-Amz-Signature=x&v=2', 'https://a.example/f.pdf?v=2'],
   ['https://a.example/?reset_token=x&pin=4711&next_page_token=y', 'https://a.example/?next_page_token=y'],
+  [
+    'https://a.example/?code=CS101&session=opening-2026',
+    'https://a.example/?code=CS101&session=opening-2026',
+  ],
+  ['https://a.example/?code=Zt81QmPx&session=9f8e7d6c5b4a', 'https://a.example/'],
   ['https://a.example/#/signed-in?token=x', 'https://a.example/#/signed-in'],
   ['https://a.example/?q=a%20b#code', 'https://a.example/?q=a%20b#code'],
   ['https://a.example/?q=wifi+password+iphone15', 'https://a.example/?q=wifi+password+iphone15'],
