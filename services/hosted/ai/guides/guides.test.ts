@@ -2501,6 +2501,7 @@ test.each<[string, JsonRecord, string, string]>([
   ['add eggs for 5 euros', { text: 'eggs, 5 €' }, 'I added eggs for 5 euros.', ''],
   ['add half of the eggs', { text: '6 eggs' }, 'I added half of the eggs.', ''],
   ['give the note to Roth', { fields: { text: 'u_3' } }, 'Roth has the note.', ''],
+  ['take the rule about eggs out', { text: 'No eggs' }, 'The rule about eggs is gone.', ''],
   ['Roth has a new phone number: 5550', { text: 'Roth 5550' }, 'Roth has the new phone number.', ''],
   ['Roths Nummer ist gestern 5550 geworden', { text: 'Roth 5550' }, 'Die Nummer von gestern steht da.', ''],
   ['Roth moved: new address and number', { text: 'Roth 5550' }, 'The address is there.', 'address'],

@@ -424,9 +424,12 @@ const COUNTS = /(?<!\p{L})(?:both|two|three|four|five|beide[ns]?|zwei|drei|vier|
 const COMMON =
   /^(?:(?:add|call|cancell?|change|create|delete|look|mark|move|name|remove|save|say|tell|tick|update)(?:e?[ds]?|ing)|about|again|also|cents?|completely|dollars?|done|double|each|euros?|every|first|francs?|franken|from|half|halves|have|instead|into|just|last|latest|lists?|make|more|need|newest|next|notes?|oldest|only|others?|percent|please|pounds?|quarters?|same|some|tasks?|thanks?|that|their|them|then|there|these|they|thirds?|this|those|tomorrow|twice|want|well|what|when|which|whole|will|with|would|your|\p{L}+day|(?:jan|febr)uary|march|april|june|july|august|(?:septem|octo|novem|decem)ber|both|two|three|four|five|bitte|doppelt|drittel|eine[mnrs]?|erneut|gestern|halbe?[mnrs]?|heute|hälfte|jede[mnrs]?|letzte[mnrs]?|meine[mnrs]?|morgen|neueste[mnrs]?|nochmals?|prozent|statt(?:dessen)?|viertel|wieder|\p{L}+tag|beide[ns]?|zwei|drei|vier|fünf)$/u;
 
-/** What many apps call otherwise: the delivery address is their "ship_to", and the phone number their "phone". */
+/**
+ * What many apps call otherwise, or not at all: the delivery address is their "ship_to", the phone number their "phone",
+ * and "the rule about receipts" a line of a page.
+ */
 const KINDS =
-  /address|adress|amount|betrag|bestellung|contact|customer|datum|deadline|deliver|eintr[aä]g|e?mail|entr(?:y|ies)|extension|frist|kontakt|kunde|liefer|message|nachricht|number|nummer|order|page|phone|preis|price|priorit|project|projekt|seite|status|stunde|telefon|termin|title|titel|^(?:dates?|hours?|times?|zeit)$/;
+  /absatz|abschnitt|address|adress|amount|betrag|bestellung|contact|customer|datum|deadline|deliver|eintr[aä]g|e?mail|entr(?:y|ies)|extension|frist|kontakt|kunde|liefer|message|nachricht|number|nummer|order|page|paragraph|phone|preis|price|priorit|project|projekt|regel|section|seite|sentence|status|stunde|telefon|termin|title|titel|^(?:dates?|hours?|lines?|parts?|rules?|satz|text|times?|words?|zeilen?|zeit)$/;
 
 /** Whether the plan took something for reading alone that does not sound like it. An app's refusal has its own reason. */
 function lacksWriters({ goal, request, context }: AnyFacts): boolean {
