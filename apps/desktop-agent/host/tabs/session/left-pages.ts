@@ -11,13 +11,12 @@ import {
   type VersionedStoreOptions,
   writeVersionedStore,
 } from '#common/storage/versioned-store.ts';
-import { type EveryMember, listOf, membersOf, textOf, type Unread } from '#shared/checks.ts';
+import { listOf, membersOf, textOf } from '#shared/checks.ts';
 import { parseJson } from '#shared/parse-json.ts';
 import { createSequence } from '#shared/sequence.ts';
 import { BLANK_URL, isWebUrl } from '#shared/tabs/addresses.ts';
 import { isReportAddress } from '#shared/web/report-addresses.ts';
 import { isProtectedAuthenticationUrl } from '#shared/web/sign-in-hosts.ts';
-import { createTextMeasures } from '#shared/writing/text-measures.in-page.ts';
 import type {
   AnsweredRequest,
   Frame,
@@ -32,8 +31,17 @@ import { createTypedTextSaves } from '../../profile/typed-text-saves.ts';
 import type { MinimizedTabRecord, Tab } from '../tab.ts';
 import type { TabListener } from '../tab-listeners.ts';
 import type { TabLookup } from '../tab-store.ts';
-import type { FieldSurroundings } from './page/field-places.in-page.ts';
-import type { LeftDocument, LeftField, LeftPageChannel, LeftStart } from './page/left-document.ts';
+import {
+  byWords,
+  changeFields,
+  type LeftPage,
+  missedOf,
+  notInUse,
+  unsentOf,
+  withoutSent,
+  withSent,
+} from './left-page.ts';
+import type { LeftDocument, LeftPageChannel } from './page/left-document.ts';
 import {
   notePageHasSaved,
   notePageHasSent,
@@ -41,17 +49,11 @@ import {
   putBackWhatWasLeft,
   putBackWhenPressed,
 } from './page/left-page.in-page.ts';
-import type { TextChange } from './page/text-comparison.in-page.ts';
-import { holdsWords } from './page/words-in-request.in-page.ts';
+import { leftDocumentFrom, storageFrom } from './read-left-document.ts';
 import { safeRestoredTabUrl } from './saved-session.ts';
 
 const MOST_LETTERS = 2_000_000;
 const MOST_STORED_LETTERS = 100_000;
-/**
- * How often a page gets its texts back. One that loads again because of what was put back would do so for
- * ever.
- */
-const MOST_RETURNS = 5;
 /** What pages send by themselves. Forms are told by the page. */
 const MAY_SAVE: RequestFilter = { types: ['fetch', 'websocket'], schemes: ['http', 'https', 'ws', 'wss'] };
 const NEXT_NEWS_MS = 100;
@@ -60,8 +62,6 @@ const NEXT_NEWS_MS = 100;
  * is on its way.
  */
 const SENT_BEFORE_MS = 2_000;
-/** The fewest letters that are looked for in a request. A shorter text may stand in any request. */
-const SHORTEST_SENT = 8;
 /** How long a page may take to tell what it keeps. One that does nothing any more keeps nobody waiting. */
 const STORAGE_LIMIT_MS = 500;
 /**
@@ -77,16 +77,6 @@ const STORE: VersionedStoreOptions<{ pages?: unknown; sealed?: unknown }> = {
   keepsCopy: true,
   createDefault: () => ({ pages: [] }),
 };
-
-interface LeftPage {
-  url: string;
-  /** What was left in it and in its frames, by `placeOf`. */
-  readonly documents: Map<string, LeftDocument>;
-  /** It was lost after it had sent a form, and before the site answered. */
-  readonly unanswered?: boolean;
-  /** How often it came back since the person last did anything with it. */
-  returns?: number;
-}
 
 interface TabPages {
   readonly incognito: boolean;
@@ -555,7 +545,7 @@ export function createLeftPages(parts: {
       }
       const entry = entryOf({ id: textOf(id), incognito: false });
       const found = Object.entries(membersOf(documents)).map(
-        ([place, left]) => [place, leftFrom(left)] as const,
+        ([place, left]) => [place, leftDocumentFrom(left)] as const,
       );
       entry.closed = closed === true;
       const left = { url: textOf(url), documents: new Map(found), unanswered: unanswered === true };
@@ -584,7 +574,7 @@ export function createLeftPages(parts: {
       const isShown = ({ view }: { readonly view: Tab['view'] }) => store.forView(view)?.userVisible === true;
       ipc.on(LEFT, isShown, ({ view, frame }, left) => {
         const tab = store.forView(view);
-        if (tab) told(tab, placeOf(frame), leftFrom(left));
+        if (tab) told(tab, placeOf(frame), leftDocumentFrom(left));
       });
       ipc.on(MET_OTHER_TEXT, isShown, ({ view }, lost) => {
         const tab = store.forView(view);
@@ -658,15 +648,6 @@ function pastPage({ past, at }: TabPages, url: string): LeftPage | undefined {
   return page?.url === url ? page : undefined;
 }
 
-/** What the person has not given up with the page: it went by itself, or before all of it was back. */
-function missedOf(page: LeftPage, nextUrl: string): LeftPage | undefined {
-  const { url, returns = 0 } = page;
-  if (returns > 0) return returns < MOST_RETURNS ? page : undefined;
-  if (url !== nextUrl) return undefined;
-  const documents = changeFields(page, (fields) => fields.filter(({ awaited }) => awaited));
-  return [...documents.values()].some(({ fields }) => fields.length > 0) ? { url, documents } : undefined;
-}
-
 /**
  * The page with what was sent from it. Until the site has answered, that may be all that there is of a
  * letter.
@@ -675,47 +656,6 @@ function presentIn({ sending }: TabPages, page: LeftPage): LeftPage {
   if (!sending) return page;
   const documents = changeFields(page, (fields) => fields.map((field) => ({ ...field, sent: false })));
   return { url: page.url, documents, unanswered: sending === 'left' };
-}
-
-/** The page with what the site has got of it by one of these requests. */
-function withSent(page: LeftPage, requests: readonly { readonly body: string }[]): LeftPage {
-  if (requests.length === 0) return page;
-  const isSent = ({ value, changes = [] }: LeftField) => {
-    const text = value || changes.map((change) => change.text).join(' ');
-    return text.length >= SHORTEST_SENT && requests.some(({ body }) => holdsWords(body, text));
-  };
-  const documents = changeFields(page, (fields) =>
-    fields.map((field) => (isSent(field) ? { ...field, sent: true } : field)),
-  );
-  return { ...page, documents };
-}
-
-function withoutSent(page: LeftPage): LeftPage {
-  return { ...page, documents: changeFields(page, (fields) => fields.filter(({ sent }) => !sent)) };
-}
-
-/**
- * The page without the mark of where the person was writing. Back and Forward interrupt nobody who was, nor
- * does the end of the application.
- */
-function notInUse(page: LeftPage): LeftPage {
-  return {
-    ...page,
-    documents: changeFields(page, (fields) => fields.map((field) => ({ ...field, inUse: false }))),
-  };
-}
-
-/** The page with what neither the person nor it has sent, if there is anything. */
-function unsentOf(page: LeftPage): LeftPage | undefined {
-  const documents = changeFields(page, (fields) => fields.filter(({ sent, quiet }) => !sent && !quiet));
-  return [...documents.values()].some(({ fields }) => fields.length > 0) ? { ...page, documents } : undefined;
-}
-
-function changeFields(
-  { documents }: LeftPage,
-  change: (fields: readonly LeftField[]) => readonly LeftField[],
-): LeftPage['documents'] {
-  return new Map([...documents].map(([place, left]) => [place, { ...left, fields: change(left.fields) }]));
 }
 
 function savedPage(id: string, { url, documents, unanswered }: LeftPage) {
@@ -729,116 +669,4 @@ function roomFor<Saved extends object>(all: readonly Saved[]): readonly Saved[] 
     room -= JSON.stringify(one).length;
     return room > 0;
   });
-}
-
-function storageFrom(value: unknown): SessionStorage {
-  const { origin, items } = membersOf(value as Unread<SessionStorage>);
-  return {
-    origin: textOf(origin),
-    items: listOf(items).map((item) => [textOf(listOf(item)[0]), textOf(listOf(item)[1])]),
-  } satisfies EveryMember<SessionStorage>;
-}
-
-function leftFrom(value: unknown): LeftDocument {
-  const { fields, scrolled, parts } = membersOf(value as Unread<LeftDocument>);
-  return {
-    fields: listOf(fields).map((field) => {
-      const {
-        kind,
-        place,
-        around,
-        title,
-        names,
-        value,
-        markup,
-        later,
-        long,
-        sent,
-        quiet,
-        saved,
-        scripted,
-        replaced,
-        awaited,
-        inUse,
-      } = membersOf(field);
-      return {
-        kind: textOf(kind),
-        place: Number(place),
-        around: around === undefined ? undefined : surroundingsFrom(around),
-        title: title === undefined ? undefined : listOf(title).map(textOf),
-        names: names === undefined ? undefined : listOf(names).map(textOf),
-        value: textOf(value),
-        markup: textOf(markup) || undefined,
-        ...startFrom(field),
-        later: later === undefined ? undefined : startFrom(later),
-        long: long === true,
-        sent: sent === true,
-        quiet: quiet === true,
-        saved: saved === true,
-        scripted: scripted === true,
-        replaced: replaced === true,
-        awaited: awaited === true,
-        inUse: inUse === true,
-      } satisfies EveryMember<LeftField>;
-    }),
-    scrolled: placeFrom(scrolled),
-    parts: listOf(parts).map((part) => ({ selector: textOf(membersOf(part).selector), ...placeFrom(part) })),
-  };
-}
-
-function surroundingsFrom(value: unknown): FieldSurroundings {
-  const { words, place, alone } = membersOf(value as Unread<FieldSurroundings>);
-  return {
-    words: listOf(words).map((part) => {
-      const { up, words } = membersOf(part);
-      return { up: Number(up) || 0, words: listOf(words).map(textOf) };
-    }),
-    place: Number(place) || 0,
-    alone: alone === true,
-  } satisfies EveryMember<FieldSurroundings>;
-}
-
-function startFrom(value: unknown): EveryMember<LeftStart> {
-  const { before, changes } = membersOf(value as Unread<LeftStart>);
-  return {
-    before: before === undefined ? undefined : textOf(before),
-    changes: changes === undefined ? undefined : listOf(changes).map(changeFrom),
-    words: undefined,
-  };
-}
-
-/** Adds the words that differ in each change, so that links and formats between them can stay. */
-function byWords(left: LeftDocument): LeftDocument {
-  const { differences, differingLetters } = createTextMeasures();
-  function split<Start extends LeftStart>(start: Start): Start {
-    const { before = '', changes } = start;
-    return { ...start, words: changes?.flatMap((change) => wordsOf(change, before)) };
-  }
-  function wordsOf(change: TextChange, before: string): readonly TextChange[] {
-    const old = before.slice(change.start, change.end);
-    if (!old.trim() || !change.text.trim()) return [change];
-    const differing = differences(old, change.text);
-    return differing.map((words) => {
-      const found = differingLetters(words, old, change.text);
-      const [start, end] = [change.start + found.start, change.start + found.end];
-      const text = change.text.slice(found.newStart, found.newEnd);
-      if (text) return { start, end, text };
-      // Many editors don't hear of a mere deletion, so a letter beside it is written again.
-      const [last = ''] = /\S[^\S\n]*$/u.exec(before.slice(0, start)) ?? [];
-      const [next = ''] = (!last && /^\S/u.exec(before.slice(end))) || [];
-      return { start: start - last.length, end: end + next.length, text: last + next };
-    });
-  }
-  const fields = left.fields.map((field) => ({ ...split(field), later: field.later && split(field.later) }));
-  return { ...left, fields };
-}
-
-function changeFrom(value: unknown): TextChange {
-  const { start, end, text } = membersOf(value as Unread<TextChange>);
-  return { start: Number(start) || 0, end: Number(end) || 0, text: textOf(text) };
-}
-
-function placeFrom(value: unknown): LeftDocument['scrolled'] {
-  const { x, y } = membersOf(value);
-  return { x: Number(x) || 0, y: Number(y) || 0 };
 }

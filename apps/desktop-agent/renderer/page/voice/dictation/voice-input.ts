@@ -1,53 +1,24 @@
 import { isOneOf } from '#shared/checks.ts';
 import { errorCode, errorMessage } from '#shared/coded-error.ts';
 import { NO_SPEECH, NO_TRANSCRIPTION_MODEL } from '#shared/voice/contract.ts';
-import type { SilenceDetector, Transcription, TurnRecorder } from '../../../contracts/voice/voice-capture.ts';
-import type {
-  ChangeDraft,
-  DictatedField,
-  VoiceInput,
-  VoiceInputSources,
-} from '../../../contracts/voice/voice-input.ts';
+import type { Transcription } from '../../../contracts/voice/voice-capture.ts';
+import type { DictatedField, VoiceInput, VoiceInputSources } from '../../../contracts/voice/voice-input.ts';
+import {
+  type Capture,
+  detectSilence,
+  discard,
+  PAUSE_MS,
+  release,
+  startRecorder,
+  withWords,
+} from './capture.ts';
 import { changeControl, textFieldOf } from './controls.ts';
 import { closeMicrophone, duckMusic, openMicrophone } from './microphone.ts';
 import { announce, createPairPresentation, type Pair } from './presentation.ts';
-import { canRecognize, type RecognitionSession, recognizeSpeech } from './recognition.ts';
+import { canRecognize, recognizeSpeech } from './recognition.ts';
 import { createSilentCapture, type RecordingOptions } from './silent-capture.ts';
 
-/** One recording on its way into its field. */
-interface Capture {
-  pair: Pair;
-  readonly options: RecordingOptions;
-  /** What the field stood for when this began. */
-  readonly owner: string;
-  /** The composer that keeps the words once the field stands for something else: its own, mostly. */
-  readonly keeper: Pair | undefined;
-  /** What that stood for, and the text that it held for it. */
-  readonly place: string;
-  readonly draft: ChangeDraft | undefined;
-  /** What the user has typed, then and since. The words come behind it. */
-  initialValue: string;
-  /** What the field holds. Once the page has put something else there, the field isn't touched. */
-  value: string;
-  readonly cancellation: AbortController;
-  isTranscribing: boolean;
-  /** Nobody has spoken so far. Undefined while that can't be told. */
-  isQuiet?: boolean;
-  /** Shows once more why it could not be written down. */
-  tellFailure?: () => void;
-  recorder?: MediaRecorder | TurnRecorder;
-  session?: RecognitionSession;
-  stream?: MediaStream;
-  detector?: SilenceDetector;
-  restoreMusic?: () => void;
-}
-
 const VOICE_MODE_FIELD = 'voice-mode-command';
-/** How long a pause may be before what was said counts as complete. */
-const PAUSE_MS = { conversation: 3000, composer: 4000 };
-const COMPOSER_NO_SPEECH_MS = 12_000;
-const LEVEL_INTERVAL_MS = 130;
-
 const NOT_SUPPORTED = 'Voice input is not supported in this browser.';
 const REFUSED = 'Microphone access was denied. Allow it in System Settings, then try again.';
 const NO_MICROPHONE = 'Could not access the microphone. Check that it is connected, then try again.';
@@ -192,55 +163,23 @@ export function createVoiceInputController(sources: VoiceInputSources): VoiceInp
       }
       capture.restoreMusic = restoreMusic;
       showListening(capture);
-      const since = performance.now();
-      const chunks: Blob[] = [];
-      recorder.ondataavailable = ({ data }: { data: Blob }) => {
-        if (data.size) chunks.push(data);
-      };
       recorder.onerror = () => lose(capture);
-      recorder.onstop = () => {
-        const type = recorder.mimeType || chunks[0]?.type || 'audio/webm';
-        const seconds = Math.max(1, (performance.now() - since) / 1000);
-        void transcribe(capture, new Blob(chunks, { type }), seconds);
-      };
-      recorder.start();
-      capture.detector = detectSilence(capture, stream, recorder);
+      startRecorder(recorder, (recording, seconds) => void transcribe(capture, recording, seconds));
+      const { pair } = capture;
+      capture.detector = detectSilence(capture, stream, recorder, {
+        isConversation: isConversation(pair),
+        isCurrent: () => current === capture,
+        finish,
+        showLevel(level) {
+          feedback.pushWaveformSample(pair.field, level);
+          capture.options.onLevel?.(level);
+        },
+      });
     } catch (error) {
       if (!owns(capture)) return lose(capture);
       const isRefused = error instanceof Error && error.name === 'NotAllowedError';
       fail(capture, isRefused ? REFUSED : NO_MICROPHONE, { lacksMicrophone: true });
     }
-  }
-
-  function detectSilence(capture: Capture, stream: MediaStream, recorder: MediaRecorder | TurnRecorder) {
-    const { pair, options } = capture;
-    const turn = 'flushSegment' in recorder ? recorder : undefined;
-    const finishIfCurrent = () => current === capture && finish();
-    const usualLimit = isConversation(pair) ? 0 : COMPOSER_NO_SPEECH_MS;
-    let lastLevelAt = 0;
-    return voice.startSilenceDetector(stream, {
-      silenceMs: isConversation(pair) ? PAUSE_MS.conversation : PAUSE_MS.composer,
-      minimumThreshold: 0.006,
-      segmentPauseMs: 600,
-      noSpeechTimeoutMs: options.noSpeechTimeoutMs ?? usualLimit,
-      isActive: () => current === capture && recorder.state === 'recording',
-      onSpeechStart() {
-        capture.isQuiet = false;
-        turn?.markSpeech();
-      },
-      onPause: () => turn?.flushSegment(),
-      onSilence: finishIfCurrent,
-      onNoSpeech: options.onNoSpeech ?? finishIfCurrent,
-      onLevel(level) {
-        capture.isQuiet ??= true;
-        const now = performance.now();
-        if (now - lastLevelAt < LEVEL_INTERVAL_MS) return;
-        lastLevelAt = now;
-        const shown = Math.min(Math.max((level - 0.002) / 0.035, 0), 1);
-        feedback.pushWaveformSample(pair.field, shown);
-        options.onLevel?.(shown);
-      },
-    });
   }
 
   // From the recording to the text
@@ -407,22 +346,7 @@ export function createVoiceInputController(sources: VoiceInputSources): VoiceInp
 
   function end(capture: Capture): void {
     if (current === capture) current = undefined;
-    const { recorder, session, cancellation } = capture;
-    cancellation.abort();
-    session?.discard();
-    if (recorder) {
-      recorder.onstop = null;
-      if ('cancel' in recorder) recorder.cancel();
-      else if (recorder.state !== 'inactive') recorder.stop();
-    }
-    release(capture);
-  }
-
-  function release(capture: Capture): void {
-    capture.detector?.stop();
-    closeMicrophone(capture.stream);
-    capture.restoreMusic?.();
-    capture.restoreMusic = undefined;
+    discard(capture);
   }
 
   function finish(): void {
@@ -455,9 +379,4 @@ export function createVoiceInputController(sources: VoiceInputSources): VoiceInp
     isActive: () => current !== undefined,
     consumeResponse: (field) => field !== null && spoken.delete(field),
   });
-}
-
-/** A text with the spoken words behind it. */
-function withWords(before: string, words: string): string {
-  return before + (/\S$/.test(before) ? ' ' : '') + words.trim();
 }
