@@ -69,65 +69,69 @@ export function createTaskPages({ createPage }: Pick<BrowserRuntimes, 'createPag
   const lent = new WeakMap<Page, { readonly taskId: string; readonly until: number }>();
   const currentTaskId = () => currentBrowserExecutionOwner()?.taskId ?? '';
 
+  /** The page that the task has opened for itself. One that the user has taken elsewhere since is theirs. */
+  async function ownPage(
+    taskId: string,
+    pages: readonly Page[],
+    url: URL,
+    hasSignedIn: boolean,
+  ): Promise<Page | undefined> {
+    if (!taskId) return undefined;
+    const noted = pages.findLast((page) => {
+      const note = owned.get(page);
+      return note?.taskId === taskId && note.leftAt && (hasSignedIn || note.leftAt === page.url());
+    });
+    if (noted) return noted;
+    // The notes end with the browser runtime. A page that it leaves behind is on screen, so the task goes on there.
+    const unnoted = pages.filter((page) => !owned.has(page) && isAtSite(page, url));
+    const left = await findPageOfTask(unnoted, taskId);
+    return left && !(await isFilledIn(left)) ? left : undefined;
+  }
+
+  /**
+   * An open page that a task may use, though it hasn't opened it. What stands there is the person's, unless this
+   * conversation has filled it in.
+   */
+  async function freePage(
+    taskId: string,
+    pages: readonly Page[],
+    goesOn: (page: Page) => boolean,
+  ): Promise<Page | undefined> {
+    async function isFree(page: Page): Promise<boolean> {
+      const loan = lent.get(page);
+      const isOurs = loan?.taskId === taskId && (goesOn(page) || !(await hasWrittenSince(page, loan.until)));
+      return isOurs || !(await isFilledIn(page));
+    }
+    const open = pages.filter((page) => !owned.has(page));
+    const areFree = await Promise.all(open.map(isFree));
+    return open.findLast((_, at) => areFree[at]);
+  }
+
   return Object.freeze({
     async choose(browserRuntime, url, wish = {}) {
-      const { activePageContext, activeBrowserPage, continuation, isPartlySent, message = '' } = wish;
-      const waitsAt = textOf(wish.pendingTask?.url_or_query);
-      const isAtSite = (page: Page) => URL.parse(page.url())?.origin === url.origin;
-      // A page that asked for a sign-in shows it until it is loaded again.
+      const { activePageContext, activeBrowserPage, continuation, isPartlySent } = wish;
+      const pages = browserRuntime.context.pages();
       const hasSignedIn = continuation === 'login_complete';
+      // A page that asked for a sign-in shows it until it is loaded again.
       const isThere = !hasSignedIn || isPartlySent === true;
-      // The planner may have the address from earlier, when the page has long gone on from there.
-      const isOther = (page: Page) => page !== activeBrowserPage && isSamePlace(page.url(), url.href);
-      const isNamed =
-        url.pathname !== '/' &&
-        (message.includes(url.host + url.pathname) || browserRuntime.context.pages().some(isOther));
+      const shows = (page: Page) => selectActiveRuntimePage([page], url.href) !== null;
+      const isNamed = isNamedAnew(url, wish, pages);
       // "Never mind, look at that page instead": the page at which the task waits is no longer wanted.
+      const waitsAt = textOf(wish.pendingTask?.url_or_query);
       const isLeft = isNamed && !hasSignedIn && waitsAt !== '' && !isSamePlace(waitsAt, url.href);
       const goesOn = (page: Page) =>
-        isAtSite(page) && ((wish.goesOn && !isLeft) || wish.isBegun?.(page) === true);
-      const mayStay = (page: Page) =>
-        goesOn(page) || (isAtSite(page) && (!isNamed || selectActiveRuntimePage([page], url.href) !== null));
-      if (activePageContext && activeBrowserPage && mayStay(activeBrowserPage)) {
+        isAtSite(page, url) && ((wish.goesOn && !isLeft) || wish.isBegun?.(page) === true);
+      const mayStay = (page: Page) => goesOn(page) || (isAtSite(page, url) && (!isNamed || shows(page)));
+      if (activePageContext && activeBrowserPage && mayStay(activeBrowserPage))
         return { page: activeBrowserPage, isThere: true };
-      }
 
       const taskId = currentTaskId();
-      const pages = browserRuntime.context.pages();
-      // One that the user has taken elsewhere since is theirs.
-      const noted = pages.findLast((page) => {
-        const note = owned.get(page);
-        return (
-          taskId && note?.taskId === taskId && note.leftAt && (hasSignedIn || note.leftAt === page.url())
-        );
-      });
-      // The notes end with the runtime. A page that it leaves behind is on screen, so the task goes on there.
-      const unnoted = pages.filter((page) => !owned.has(page) && isAtSite(page));
-      const left = noted || !taskId ? null : await findPageOfTask(unnoted, taskId);
-      const own = noted ?? (left && !(await isFilledIn(left)) ? left : undefined);
-      // Where the task's own address is the sign-in, it would only ask once more. Another site is where the person went.
-      const hasLeftSignIn =
-        own &&
-        hasSignedIn &&
-        isSamePlace(owned.get(own)?.leftAt, url.href) &&
-        !isSamePlace(own.url(), url.href) &&
-        isSameSite(webHost(own.url()), webHost(url));
-      if (hasLeftSignIn) return { page: own, isThere: true };
-      if (own && goesOn(own)) return { page: own, isThere };
-      const shows = (page: Page) => selectActiveRuntimePage([page], url.href) !== null;
-      if (own && shows(own)) return { page: own, isThere };
-      // Whether a task may use the page. What stands in others is the person's, unless this conversation has
-      // filled it in.
-      async function isFree(page: Page): Promise<boolean> {
-        const loan = lent.get(page);
-        const isOurs =
-          loan?.taskId === taskId && (goesOn(page) || !(await hasWrittenSince(page, loan.until)));
-        return isOurs || !(await isFilledIn(page));
-      }
-      const open = pages.filter((page) => !owned.has(page) && shows(page));
-      const areFree = await Promise.all(open.map(isFree));
-      const showing = open.findLast((_, at) => areFree[at]);
-      if (showing) return { page: showing, isThere };
+      const own = await ownPage(taskId, pages, url, hasSignedIn);
+      if (own && hasSignedIn && hasLeftSignIn(own, owned.get(own)?.leftAt, url))
+        return { page: own, isThere: true };
+      if (own && (goesOn(own) || shows(own))) return { page: own, isThere };
+      const free = await freePage(taskId, pages.filter(shows), goesOn);
+      if (free) return { page: free, isThere };
 
       const isFreeToGo = own && wish.mayTake?.(own) !== false;
       const page = isFreeToGo ? own : await createPage(browserRuntime, { owner: 'task' });
@@ -144,6 +148,33 @@ export function createTaskPages({ createPage }: Pick<BrowserRuntimes, 'createPag
       } else page.close().catch(() => {});
     },
   } satisfies TaskPages);
+}
+
+const isAtSite = (page: Page, { origin }: URL) => URL.parse(page.url())?.origin === origin;
+
+/**
+ * Whether the task's address is one that the person means now. The planner may have it from earlier, when the page has
+ * long gone on from there.
+ */
+function isNamedAnew(
+  url: URL,
+  { message = '', activeBrowserPage }: PageWish,
+  pages: readonly Page[],
+): boolean {
+  const isOther = (page: Page) => page !== activeBrowserPage && isSamePlace(page.url(), url.href);
+  return url.pathname !== '/' && (message.includes(url.host + url.pathname) || pages.some(isOther));
+}
+
+/**
+ * Whether a page has gone on from a sign-in that is the task's own address, and would only ask once more. Another site is
+ * where the person went.
+ */
+function hasLeftSignIn(page: Page, leftAt: string | undefined, url: URL): boolean {
+  return (
+    isSamePlace(leftAt, url.href) &&
+    !isSamePlace(page.url(), url.href) &&
+    isSameSite(webHost(page.url()), webHost(url))
+  );
 }
 
 /** Whether two addresses differ at most in what a site itself adds or takes away on the way there. */
