@@ -1,7 +1,7 @@
 // What a page told of itself, or the disk has kept of it, member by member: either may hold anything.
 import { type EveryMember, listOf, membersOf, textOf, type Unread } from '#shared/checks.ts';
 import type { SessionStorage } from '#shell/types/index.ts';
-import type { FieldSurroundings } from './page/field-places.in-page.ts';
+import type { FieldSurroundings } from './page/field-finder.in-page.ts';
 import type { LeftDocument, LeftField, LeftStart } from './page/left-document.ts';
 import type { TextChange } from './page/text-comparison.in-page.ts';
 

@@ -1,6 +1,6 @@
 import type { UnsentTextWorld } from '../../closing/unsent-text.in-page.ts';
-import type { FieldPlaces, FieldSurroundings } from './field-places.in-page.ts';
-import type { Editor, Field, Fields } from './fields.in-page.ts';
+import type { FieldFinder, FieldSurroundings } from './field-finder.in-page.ts';
+import type { Editor, Field, FieldReader } from './field-reader.in-page.ts';
 import type { Presence } from './left-document.ts';
 
 /**
@@ -8,8 +8,8 @@ import type { Presence } from './left-document.ts';
  * as source text.
  */
 export function createChanges(parts: {
-  readonly fields: Fields;
-  readonly places: FieldPlaces<Field>;
+  readonly fields: FieldReader;
+  readonly finder: FieldFinder<Field>;
   /** Where the person has written, with what stood there before. */
   readonly typedInto: ReadonlyMap<Field, string>;
   readonly linesInEditor: (editor: HTMLElement) => string;
@@ -19,7 +19,7 @@ export function createChanges(parts: {
   /** Hears of a field that the page has taken for its next view. */
   readonly wasTaken: (field: Field) => void;
 }) {
-  const { fields, places, typedInto, linesInEditor, person } = parts;
+  const { fields, finder, typedInto, linesInEditor, person } = parts;
   const { isTick, isChoice, isEditor, isOutOfReach, stateOf, signsOf } = fields;
   const world = globalThis as UnsentTextWorld;
   /** How soon after a press a change of the page's own counts as the person's choice. */
@@ -85,8 +85,8 @@ export function createChanges(parts: {
   }
 
   function noteSurroundings(field: Field): void {
-    if (!surroundings.has(field)) surroundings.set(field, places.surroundingsOf(field));
-    if (!titles.has(field)) titles.set(field, places.titleOf(field));
+    if (!surroundings.has(field)) surroundings.set(field, finder.surroundingsOf(field));
+    if (!titles.has(field)) titles.set(field, finder.titleOf(field));
   }
 
   /**
@@ -94,11 +94,11 @@ export function createChanges(parts: {
    * there what is written.
    */
   function titleFor(field: Field, text: string): readonly string[] {
-    const now = places.titleOf(field);
+    const now = finder.titleOf(field);
     const former = titles.get(field) ?? [];
     const title = former.length > 0 && former.every((word) => now.includes(word)) ? former : now;
     titles.set(field, title);
-    return places.withoutEcho(title, text);
+    return finder.withoutEcho(title, text);
   }
 
   function noteChange(field: Field, isAboutToWrite: boolean): void {

@@ -1,6 +1,6 @@
 import type { Changes } from './changes.in-page.ts';
-import type { FieldPlaces } from './field-places.in-page.ts';
-import type { Field, Fields } from './fields.in-page.ts';
+import type { FieldFinder } from './field-finder.in-page.ts';
+import type { Field, FieldReader } from './field-reader.in-page.ts';
 import type { LeftField } from './left-document.ts';
 import type { MetTexts } from './met-texts.in-page.ts';
 
@@ -11,8 +11,8 @@ import type { MetTexts } from './met-texts.in-page.ts';
 export function putBackAsMade(
   left: readonly LeftField[],
   parts: {
-    readonly fields: Fields;
-    readonly places: FieldPlaces<Field>;
+    readonly fields: FieldReader;
+    readonly finder: FieldFinder<Field>;
     readonly changes: Changes;
     readonly metTexts: MetTexts;
   },
@@ -25,7 +25,7 @@ export function putBackAsMade(
     node !== null && (node.nextSibling !== null || isFollowed(node.parentNode));
 
   function fillMade(): void {
-    const find = parts.places.finder(true);
+    const find = parts.finder.search(true);
     awaited = awaited.filter((one) => {
       // Which entry of a list it is can be told only when all of them are there.
       const field = isParsed() || !one.around ? find(one) : undefined;

@@ -1,5 +1,5 @@
 import type { EditorContent } from './editor-content.in-page.ts';
-import type { Editor, Field, Fields } from './fields.in-page.ts';
+import type { Editor, Field, FieldReader } from './field-reader.in-page.ts';
 import type { LeftField, Presence } from './left-document.ts';
 import type { ScrolledPlace } from './scrolled-place.in-page.ts';
 
@@ -8,7 +8,7 @@ import type { ScrolledPlace } from './scrolled-place.in-page.ts';
  * some of them change by change. Runs in websites as source text.
  */
 export function createEditorWriting(parts: {
-  readonly fields: Fields;
+  readonly fields: FieldReader;
   readonly editors: EditorContent;
   readonly scrolledPlace: ScrolledPlace;
   readonly person: Readonly<Presence>;

@@ -1,4 +1,4 @@
-import type { FieldPlace } from './field-places.in-page.ts';
+import type { FieldPlace } from './field-finder.in-page.ts';
 import type { TextChange } from './text-comparison.in-page.ts';
 
 /**

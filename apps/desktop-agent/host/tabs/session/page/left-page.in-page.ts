@@ -4,8 +4,8 @@ import type { createChanges } from './changes.in-page.ts';
 import type { putBackAsMade } from './early-choices.in-page.ts';
 import type { createEditorContent } from './editor-content.in-page.ts';
 import type { createEditorWriting } from './editor-writing.in-page.ts';
-import type { createFieldPlaces } from './field-places.in-page.ts';
-import type { createFields, Field } from './fields.in-page.ts';
+import type { createFieldFinder } from './field-finder.in-page.ts';
+import type { createFieldReader, Field } from './field-reader.in-page.ts';
 import type { LeftDocument, LeftField, LeftPageChannel, Presence } from './left-document.ts';
 import type { createMetTexts } from './met-texts.in-page.ts';
 import type { createPuttingBack } from './putting-back.in-page.ts';
@@ -26,8 +26,8 @@ export interface LeftPageWorld extends UnsentTextWorld {
 
 /** Functions that run beside this one. */
 export interface LeftPageParts {
-  readonly createFields: typeof createFields;
-  readonly createFieldPlaces: typeof createFieldPlaces;
+  readonly createFieldReader: typeof createFieldReader;
+  readonly createFieldFinder: typeof createFieldFinder;
   readonly createChanges: typeof createChanges;
   readonly createSentTexts: typeof createSentTexts;
   readonly createScrolledPlace: typeof createScrolledPlace;
@@ -44,7 +44,7 @@ export interface LeftPageParts {
 
 /**
  * Tells what the person filled in and how far they have read, and puts that back: no engine keeps the state of a page
- * that it has lost together with itself. Fields for secrets are left out, and those that the site wants nobody to
+ * that it has lost together with itself. FieldReader for secrets are left out, and those that the site wants nobody to
  * remember. Runs in websites as source text.
  */
 export function tellWhatIsLeft(
@@ -75,12 +75,12 @@ export function tellWhatIsLeft(
   const { linesInEditor, holdsWords } = parts;
   const typedInto = writtenIn as ReadonlyMap<Field, string>;
   const editors = parts.createEditorContent();
-  const fields = parts.createFields(parts);
+  const fields = parts.createFieldReader(parts);
   const { isChoice, isEditor, stateOf } = fields;
-  const places = parts.createFieldPlaces<Field>((field) => changes.isChanged(field as Field));
+  const finder = parts.createFieldFinder<Field>((field) => changes.isChanged(field as Field));
   const changes = parts.createChanges({
     fields,
-    places,
+    finder,
     typedInto,
     linesInEditor,
     person,
@@ -102,11 +102,11 @@ export function tellWhatIsLeft(
     person,
     tellSoon,
   });
-  const scrolledPlace = parts.createScrolledPlace(places, person);
-  const metTexts = parts.createMetTexts({ host, fields, changes, places, texts, shown });
+  const scrolledPlace = parts.createScrolledPlace(finder, person);
+  const metTexts = parts.createMetTexts({ host, fields, changes, finder, texts, shown });
   const puttingBack = parts.createPuttingBack({
     fields,
-    places,
+    finder,
     changes,
     sentTexts,
     metTexts,
@@ -134,7 +134,7 @@ export function tellWhatIsLeft(
     const left: LeftField[] = [];
     const unchanged = new Set<Field>();
     let letters = 0;
-    for (const [kind, alike] of wanted.size > 0 ? places.byKind() : []) {
+    for (const [kind, alike] of wanted.size > 0 ? finder.byKind() : []) {
       for (const [place, field] of alike.entries()) {
         if (!wanted.has(field) || field === puttingBack.editorInWork()) continue;
         const before = changes.changedFields.get(field);
@@ -161,7 +161,7 @@ export function tellWhatIsLeft(
           place,
           around: changes.surroundingsOf(field),
           title: changes.titleFor(field, state),
-          names: places.namesOver(field),
+          names: finder.namesOver(field),
           value,
           markup: hasRoom ? markup : undefined,
           before,
@@ -317,7 +317,7 @@ export function tellWhatIsLeft(
 
   // What the host asks for
 
-  world.__orvantaPutBackEarly = (left) => parts.putBackAsMade(left, { fields, places, changes, metTexts });
+  world.__orvantaPutBackEarly = (left) => parts.putBackAsMade(left, { fields, finder, changes, metTexts });
   world.__orvantaPutBackWhenPressed = puttingBack.whenPressed;
   world.__orvantaPutBack = (left) => {
     // On a busy machine that may come only now, and would begin anew with a page that goes on loading.

@@ -1,7 +1,7 @@
 import type { PageConnection } from '#shell/types/index.ts';
 import type { Changes } from './changes.in-page.ts';
-import type { FieldPlaces } from './field-places.in-page.ts';
-import type { Field, Fields } from './fields.in-page.ts';
+import type { FieldFinder } from './field-finder.in-page.ts';
+import type { Field, FieldReader } from './field-reader.in-page.ts';
 import type { LeftField, LeftPageChannel } from './left-document.ts';
 import type { TextComparison } from './text-comparison.in-page.ts';
 
@@ -11,14 +11,14 @@ import type { TextComparison } from './text-comparison.in-page.ts';
  */
 export function createMetTexts(parts: {
   readonly host: PageConnection<LeftPageChannel>;
-  readonly fields: Fields;
+  readonly fields: FieldReader;
   readonly changes: Changes;
-  readonly places: FieldPlaces<Field>;
+  readonly finder: FieldFinder<Field>;
   readonly texts: TextComparison;
   /** Texts that were put back on screen without the page's knowledge, with what the page has there. */
   readonly shown: ReadonlyMap<Field, string>;
 }) {
-  const { host, places, shown } = parts;
+  const { host, finder, shown } = parts;
   const { isChoice, isEditor, isKept, stateOf, hasSendButton } = parts.fields;
   const { isChanged } = parts.changes;
   const { changesFrom, moveTo, addLines, isWithin, differsInTime } = parts.texts;
@@ -39,7 +39,7 @@ export function createMetTexts(parts: {
    * it is the same one, whatever that is called by now.
    */
   function isForAnother(field: Field, left: LeftField): boolean {
-    if (places.hasTitle(field, left)) return false;
+    if (finder.hasTitle(field, left)) return false;
     const own = left.later?.before?.trim();
     return !own || stateOf(field).trim() !== own;
   }

@@ -6,8 +6,8 @@ import { createChanges } from './changes.in-page.ts';
 import { putBackAsMade } from './early-choices.in-page.ts';
 import { createEditorContent } from './editor-content.in-page.ts';
 import { createEditorWriting } from './editor-writing.in-page.ts';
-import { createFieldPlaces } from './field-places.in-page.ts';
-import { createFields } from './fields.in-page.ts';
+import { createFieldFinder } from './field-finder.in-page.ts';
+import { createFieldReader } from './field-reader.in-page.ts';
 import { type LeftPageParts, tellWhatIsLeft } from './left-page.in-page.ts';
 import { createMetTexts } from './met-texts.in-page.ts';
 import { createPuttingBack } from './putting-back.in-page.ts';
@@ -17,8 +17,8 @@ import { createTextComparison } from './text-comparison.in-page.ts';
 import { holdsWords } from './words-in-request.in-page.ts';
 
 const PARTS: LeftPageParts = {
-  createFields,
-  createFieldPlaces,
+  createFieldReader,
+  createFieldFinder,
   createChanges,
   createSentTexts,
   createScrolledPlace,

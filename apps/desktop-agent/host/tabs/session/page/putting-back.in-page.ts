@@ -2,8 +2,8 @@ import type { UnsentTextWorld } from '../../closing/unsent-text.in-page.ts';
 import type { Changes } from './changes.in-page.ts';
 import type { EditorContent } from './editor-content.in-page.ts';
 import type { createEditorWriting } from './editor-writing.in-page.ts';
-import type { FieldPlaces } from './field-places.in-page.ts';
-import type { Field, Fields } from './fields.in-page.ts';
+import type { FieldFinder } from './field-finder.in-page.ts';
+import type { Field, FieldReader } from './field-reader.in-page.ts';
 import type { LeftDocument, LeftField, Presence } from './left-document.ts';
 import type { MetTexts } from './met-texts.in-page.ts';
 import type { ScrolledPlace } from './scrolled-place.in-page.ts';
@@ -34,8 +34,8 @@ interface Return {
  * Runs in websites as source text.
  */
 export function createPuttingBack(parts: {
-  readonly fields: Fields;
-  readonly places: FieldPlaces<Field>;
+  readonly fields: FieldReader;
+  readonly finder: FieldFinder<Field>;
   readonly changes: Changes;
   readonly sentTexts: SentTexts;
   readonly metTexts: MetTexts;
@@ -49,7 +49,7 @@ export function createPuttingBack(parts: {
   /** Has the steps of the person within the document noted from now on. */
   readonly followSteps: () => void;
 }) {
-  const { fields, places, changes, metTexts, scrolledPlace, person, shown } = parts;
+  const { fields, finder, changes, metTexts, scrolledPlace, person, shown } = parts;
   const { isTick, isChoice, isEditor, stateOf, optionsIn, setValue } = fields;
   const world = globalThis as UnsentTextWorld;
   /** How long to go on putting texts back, for a page that fills up slowly. */
@@ -97,7 +97,7 @@ export function createPuttingBack(parts: {
   function whenPressed(left: LeftDocument, isListeningNow: boolean): void {
     isListening = isListeningNow;
     const used = isListening ? left.fields.find((field) => field.inUse) : undefined;
-    const field = used && places.finder()(used);
+    const field = used && finder.search()(used);
     if (field && !metTexts.isForAnother(field, used)) returnTo(field);
     if (person.pressedAt === 0) wantedWhenPressed = left;
     else whileLoading(left);
@@ -137,7 +137,7 @@ export function createPuttingBack(parts: {
     const isOver = Date.now() >= until;
     changes.forgetTaken();
     findTakenBack();
-    const find = missing.length > 0 ? places.finder() : () => undefined;
+    const find = missing.length > 0 ? finder.search() : () => undefined;
     missing = missing.filter((left) => isStillMissing(left, find, isOver));
     keepEntered();
     // Their form may be sent at once.

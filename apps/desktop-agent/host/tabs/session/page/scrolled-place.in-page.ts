@@ -1,9 +1,9 @@
-import type { FieldPlaces } from './field-places.in-page.ts';
-import type { Editor, Field } from './fields.in-page.ts';
+import type { FieldFinder } from './field-finder.in-page.ts';
+import type { Editor, Field } from './field-reader.in-page.ts';
 import type { LeftDocument, LeftPart, Presence } from './left-document.ts';
 
 /** Tells how far the person has read, and scrolls there again. Runs in websites as source text. */
-export function createScrolledPlace(places: FieldPlaces<Field>, person: Readonly<Presence>) {
+export function createScrolledPlace(finder: FieldFinder<Field>, person: Readonly<Presence>) {
   const MOST_PARTS = 20;
   const scrolledParts = new Set<Element>();
   /** What is to be scrolled back, but isn't there yet, or not long enough. */
@@ -84,7 +84,7 @@ export function createScrolledPlace(places: FieldPlaces<Field>, person: Readonly
      */
     hold(editor: Editor, frame: Element | null): () => void {
       const scrolled = [editor, ...(frame ? [frame as Editor] : [])]
-        .flatMap(places.partsAround)
+        .flatMap(finder.partsAround)
         .map((part) => ({ part, left: part.scrollLeft, top: part.scrollTop }));
       return () => {
         if (person.inUse) return;

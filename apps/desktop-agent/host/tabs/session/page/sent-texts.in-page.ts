@@ -1,5 +1,5 @@
 import type { Changes } from './changes.in-page.ts';
-import type { Editor, Field, Fields } from './fields.in-page.ts';
+import type { Editor, Field, FieldReader } from './field-reader.in-page.ts';
 import type { Presence } from './left-document.ts';
 import type { holdsWords } from './words-in-request.in-page.ts';
 
@@ -15,7 +15,7 @@ interface Use {
 
 /** Notes what the site has got of the person's texts and choices. Runs in websites as source text. */
 export function createSentTexts(parts: {
-  readonly fields: Fields;
+  readonly fields: FieldReader;
   readonly changes: Changes;
   readonly typedInto: ReadonlyMap<Field, string>;
   readonly linesInEditor: (editor: HTMLElement) => string;

@@ -22,7 +22,7 @@ export interface FieldSurroundings {
 
 export type FindableField = HTMLElement & { readonly type?: string; readonly name?: string };
 
-export interface FieldPlaces<Field extends FindableField> {
+export interface FieldFinder<Field extends FindableField> {
   /** By what they are. Those of web components are counted by themselves. */
   byKind(): Map<string, Field[]>;
   /** To be asked before the page has answered to what the person does there. */
@@ -33,7 +33,7 @@ export interface FieldPlaces<Field extends FindableField> {
   /** The field itself, and all that it stands in. */
   partsAround(field: Field): readonly Element[];
   /** Finds fields as the page is now. `asSent`: its scripts, which may hide one by its type, have yet to run. */
-  finder(asSent?: boolean): (place: FieldPlace) => Field | undefined;
+  search(asSent?: boolean): (place: FieldPlace) => Field | undefined;
   /** A title without a text that stands there as a whole. */
   withoutEcho(title: readonly string[], text: string): readonly string[];
   /** Whether all words of its title are there, and its names aren't another's now. */
@@ -41,9 +41,9 @@ export interface FieldPlaces<Field extends FindableField> {
 }
 
 /** `isTheirs` tells the fields that the person has changed: what they hold says nothing about the page. */
-export function createFieldPlaces<Field extends FindableField>(
+export function createFieldFinder<Field extends FindableField>(
   isTheirs: (field: Element) => boolean,
-): FieldPlaces<Field> {
+): FieldFinder<Field> {
   const MOST_WORDS = 30;
   const MOST_COMPARED = 50;
   const ENTRIES = 'li, tr, article, [role=row], [role=listitem], [role=article]';
@@ -386,7 +386,7 @@ export function createFieldPlaces<Field extends FindableField>(
         : title;
     },
     hasTitle,
-    finder(asSent = false) {
+    search(asSent = false) {
       const nameOf = (kind: string) =>
         asSent ? kind.replace(/^input (?!checkbox|radio)\S+/, 'input') : kind;
       const fields = fieldsIn(document);

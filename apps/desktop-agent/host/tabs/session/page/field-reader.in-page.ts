@@ -11,7 +11,7 @@ export interface Editor extends HTMLElement {
 export type Field = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement | Editor;
 
 /** Reads and sets the fields of a page, whatever kind they are of. Runs in websites as source text. */
-export function createFields(parts: {
+export function createFieldReader(parts: {
   readonly isSecret: (field: Element) => boolean;
   readonly linesInEditor: (editor: HTMLElement) => string;
   readonly holdsWords: typeof holdsWords;
@@ -19,7 +19,7 @@ export function createFields(parts: {
   const { isSecret, linesInEditor } = parts;
   /** The width below which a field counts as hidden. Many pages hide one by leaving it no room. */
   const NARROW = 20;
-  /** Fields in whose place the page shows something else, which tells them what was chosen there. */
+  /** FieldReader in whose place the page shows something else, which tells them what was chosen there. */
   const replaced = new WeakSet<Field>();
 
   const isTick = (field: Field) => /^(?:checkbox|radio)$/.test(field.type ?? '');
@@ -125,4 +125,4 @@ export function createFields(parts: {
   };
 }
 
-export type Fields = ReturnType<typeof createFields>;
+export type FieldReader = ReturnType<typeof createFieldReader>;
