@@ -2701,13 +2701,11 @@ test.each<[string, string, string, string, string]>([
     '',
   ],
   ['what the person wants gone', 'Nobody has a badge now', VPN, VPN.replace(/\n3.*/, ''), ''],
+  ['nothing of it, as it is a remark', 'Thank them for the page', VPN, 'Thank you for this page!', ''],
 ])('a text that takes the place of one that was read has %s', (_, request, result, body, lost) => {
   const transcript = [{ tool: 'page', arguments: { id: 'vpn' }, result }];
-  const tools = [
-    { name: 'page' },
-    // Where the app tells the text by its name, the tool need not say that it replaces it.
-    { name: 'write_page', description: result.startsWith('{') ? 'Updates a page' : 'Writes a whole page' },
-  ];
+  // Most tools don't say that they replace what is there.
+  const tools = [{ name: 'page' }, { name: 'write_page', description: 'Updates a page' }];
   const facts = { request, tools, transcript };
   const guide = guideFor({ operation: 'selectProviderToolStepWithAI', facts, signal });
   const end = (step: JsonRecord) => membersOf(guide?.finish(step, facts).result);

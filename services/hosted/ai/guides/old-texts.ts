@@ -102,8 +102,11 @@ export function lostLines({ tool, arguments: args = {} }: Call, facts: AnyFacts)
     .findLast((call) => valuesIn(call.arguments).some((value) => names.includes(value)));
   if (!before) return [];
   const old = before.tool === tool.name ? before.arguments : before.result;
-  // Most tools don't say that they replace. What the app keeps under the very same name is replaced all the same.
-  const [now, then] = [linesOf(text), linesOf(textIn(old, member, takesAll))];
+  // Most tools don't say that they replace. What the app keeps under the very same name is replaced all the same, and so is
+  // a plain answer of which the new text is a version.
+  const isPlain = typeof old === 'string' && !isRecord(parseJson(old));
+  const [now, then] = [linesOf(text), linesOf(textIn(old, member, takesAll || isPlain))];
+  if (isPlain && !takesAll && !isVersionOf(now, then)) return [];
   const said = wordsIn([request, membersOf(goal).outcome, membersOf(context).userRequest]);
   const lost = [...then.keys()].filter((line) => !now.has(line));
   const written = [...now.keys()].filter((line) => !then.has(line));
@@ -133,14 +136,24 @@ function textIn(data: unknown, member: string, orLongest: boolean): string {
     .reduce((longest, one) => (one.length > longest.length ? one : longest), '');
 }
 
+type Lines = ReadonlyMap<string, string>;
+
 /** The lines and sentences of a text, by their words alone. */
-const linesOf = (text: string) =>
+const linesOf = (text: string): Lines =>
   new Map(
     text
       .split(/\n+|(?<=[.!?])\s+|<[^>]*>/)
       .map((line) => [(line.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? []).join(' '), line.trim()] as const)
       .filter(([words]) => /\p{L}/u.test(words)),
   );
+
+/** Whether a line of one text has half the words of a line of the other: no comment or message has. */
+const isVersionOf = (now: Lines, then: Lines) =>
+  [...now.keys()].some((line) => {
+    const words = new Set(line.split(' '));
+    const isAlike = (old: string) => 2 * words.intersection(new Set(old.split(' '))).size >= words.size;
+    return words.size > 1 && [...then.keys()].some(isAlike);
+  });
 
 const wordsIn = (data: unknown) =>
   new Set(
