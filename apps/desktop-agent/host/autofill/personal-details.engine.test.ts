@@ -24,6 +24,7 @@ const CHECKOUT = `<!doctype html><title>Checkout</title><style>input, select { d
   <input id="card" autocomplete="cc-number"><input id="unseen" autocomplete="cc-csc" style="opacity: .01">
   <input id="month" type="month" autocomplete="cc-exp"><input id="site" type="url" name="site">
   <textarea id="note" rows="4"></textarea><button type="button">Pay</button>
+  <select id="size"><option value="">Choose</option><option>Small</option><option>Large</option></select>
 </form>`;
 
 /** A text field of another site in the checkout. */
@@ -70,7 +71,7 @@ async function open() {
   const store = createPersonalDetailsStore(root, sealing);
   const history = createFormUrlHistory(root, { sealing });
   await store.write(SAVED);
-  const world = { context: {} as Partial<PersonalDetailsContext> };
+  const world = { context: {} as Partial<PersonalDetailsContext>, ready: Promise.resolve() };
   const authorize = vi.fn(async () => true);
   const manage = vi.fn();
   const ipc = createAuthorizedIpcRegistrar(messages);
@@ -88,6 +89,7 @@ async function open() {
   const isPage = ({ view }: { view: PageView }) => view === page;
   const answers = vi.fn();
   ipc.handle('orvan-browser-page:personal-details', isPage, async (...given) => {
+    await world.ready;
     const answer = await controller.suggest(...(given as Parameters<typeof controller.suggest>));
     answers(answer);
     return answer;
@@ -214,6 +216,35 @@ test('whoever writes a longer text has its arrow keys and Enter, whatever was of
   await press('ArrowUp');
   await press('Enter');
   await expect.poll(() => textIn('#note')).toBe('one\n\ntwo');
+});
+
+test('the arrow keys are those of a drop-down list, and of a page with suggestions of its own', async () => {
+  const { page, world, answers, findCard, offered, click, press, textIn } = await open();
+  await click('button');
+  for (const key of ['Tab', 'ArrowDown', 'ArrowDown']) await press(key);
+  await expect.poll(() => textIn('#size')).toBe('Large');
+  expect(answers).not.toHaveBeenCalled();
+
+  const ready = Promise.withResolvers<void>();
+  world.ready = ready.promise;
+  await page.evaluate(`document.querySelector('#email').addEventListener('keydown', (event) => {
+    event.preventDefault();
+    document.title += event.key;
+  })`);
+  await click('#email');
+  for (let times = 0; times < 3; times += 1) await press('ArrowDown');
+  await expect.poll(() => page.evaluate('document.title')).toBe('CheckoutArrowDownArrowDownArrowDown');
+  ready.resolve();
+  await expect.poll(() => answers.mock.calls).toEqual([[null]]);
+  await expect.poll(() => findCard()).toBeUndefined();
+
+  // Where nobody else uses it, the key brings the list.
+  await click('#name');
+  await offered();
+  await press('Escape');
+  await expect.poll(() => findCard()).toBeUndefined();
+  await press('ArrowDown');
+  expect(await offered()).toEqual(['Ada LovelaceFull name']);
 });
 
 test('the list goes when the person turns to the address or to Ask, and they keep the keyboard there', async () => {

@@ -11,6 +11,7 @@ import {
 } from '../../passwords/contract.ts';
 import type { PersonalDetailSuggestion } from '../details/personal-detail-suggestions.ts';
 import type { FieldRequest } from '../field-request.ts';
+import type { DetailsChannel } from '../pages/personal-details.in-page.ts';
 import { type ChooserChannel, runChooser } from './chooser-page.in-page.ts';
 
 /** One at a time in the whole application: the next one closes the one before. */
@@ -104,6 +105,7 @@ export function createPersonalDetailsPrompt(parts: {
     await writePageCard(card, { ...PAGE, data });
     if (active !== chooser) return;
     highlight(chooser);
+    sender.frame.send('orvan-browser-page:autofill-open' satisfies DetailsChannel);
     await card.show();
   }
 

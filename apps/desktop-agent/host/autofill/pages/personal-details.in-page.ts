@@ -3,7 +3,7 @@ import type { PageConnection } from '#shell/types/index.ts';
 type Field = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement;
 
 export type DetailsChannel =
-  `orvan-browser-page:${'autofill-control' | 'personal-details' | 'remember-form-url'}`;
+  `orvan-browser-page:${'autofill-control' | 'autofill-open' | 'personal-details' | 'remember-form-url'}`;
 
 /**
  * Asks the host for a value when the person turns to a field, and fills in the one that they chose. It never sees the
@@ -20,6 +20,7 @@ export function offerPersonalDetails(
   /** Fields in which the arrow keys do nothing that anybody would miss. */
   const SINGLE_LINES = 'text email url tel'.split(' ');
   const CREDENTIALS = ['username', 'current-password', 'new-password', 'one-time-code'];
+  const OWN_CHOICES = 'select, [role="combobox"], [aria-autocomplete="list"], [aria-autocomplete="both"]';
   const LONGEST_URL = 1_000;
   const TYPING_PAUSE_MS = 120;
 
@@ -27,9 +28,11 @@ export function offerPersonalDetails(
 
   /** The field whose request is open. */
   let suggesting: Field | undefined;
+  /** The list is there, and the arrow keys are its own. */
+  let isOpen = false;
   /** The person has moved the highlight with the arrow keys, so Enter means the list. */
   let highlighted = false;
-  /** The list is on its way out, so the arrow keys are the page's again. */
+  /** The person has turned to something else: the list is on its way out, or goes as soon as it comes. */
   let isDismissed = false;
   let lastRequest = Promise.resolve();
   let typing = 0;
@@ -42,12 +45,15 @@ export function offerPersonalDetails(
    * Closes the list. Only this frame's own can be closed from here, so there is nothing to tell without a
    * request.
    */
-  async function dismiss(): Promise<void> {
+  function dismiss(): void {
     if (!suggesting || isDismissed) return;
     isDismissed = true;
-    // A list that isn't open yet still comes.
-    if (!(await control('dismiss'))) isDismissed = false;
+    void control('dismiss');
   }
+  host.on(`${CHANNEL}autofill-open`, () => {
+    if (isDismissed) void control('dismiss');
+    else isOpen = suggesting !== undefined;
+  });
 
   const isField = (node: unknown): node is Field =>
     node instanceof HTMLInputElement ||
@@ -130,7 +136,10 @@ export function offerPersonalDetails(
     if (!isReached(field, pointer)) return;
     // Two lists would lie over each other.
     if ('list' in field && field.list?.options.length) return;
-    if (purposesOf(field).some((purpose) => CREDENTIALS.includes(purpose))) return;
+    const purposes = purposesOf(field);
+    if (purposes.some((purpose) => CREDENTIALS.includes(purpose))) return;
+    // Of all that is saved nothing would fit, unless the site says what belongs there.
+    if (field.matches(OWN_CHOICES) && ['', 'on', 'off'].includes(purposes.at(-1) ?? '')) return;
     suggesting = field;
     isDismissed = false;
     lastRequest = request(field, pointer).catch(() => {});
@@ -160,6 +169,7 @@ export function offerPersonalDetails(
       if (typeof answer === 'string' && isSame && isOpenToFilling(field)) fill(field, answer);
     } finally {
       suggesting = undefined;
+      isOpen = false;
       highlighted = false;
     }
   }
@@ -212,22 +222,32 @@ export function offerPersonalDetails(
     if (event.isComposing) return;
     // Pages have uses of their own for these keys, such as to send a text.
     const isOffered = suggesting && !isDismissed;
-    if (isOffered && (key === 'ArrowDown' || key === 'ArrowUp')) {
+    const isArrow = key === 'ArrowDown' || key === 'ArrowUp';
+    if (isOffered && isOpen && isArrow) {
       event.preventDefault();
       event.stopImmediatePropagation();
-      highlighted = true;
-      void control(key === 'ArrowDown' ? 'next' : 'previous');
+      moveHighlight(key);
     } else if (isOffered && highlighted && key === 'Enter') {
       event.preventDefault();
       event.stopImmediatePropagation();
       void control('accept');
-    } else if (key === 'Escape' || key === 'Tab') void dismiss();
-    else if (key === 'ArrowDown') {
-      const field = fieldOf(event);
-      if (!field || !isOpenToFilling(field) || !SINGLE_LINES.includes(field.type)) return;
-      event.preventDefault();
-      void suggestPersonalDetails(field);
-    }
+    } else if (key === 'Escape' || key === 'Tab') dismiss();
+    else if (isArrow) void turnToList(event, fieldOf(event));
+  }
+
+  function moveHighlight(key: string): void {
+    highlighted = true;
+    void control(key === 'ArrowDown' ? 'next' : 'previous');
+  }
+
+  /** An arrow key without a list opens one, unless the field or its page has a use for the key. */
+  async function turnToList(event: KeyboardEvent, field: Field | undefined): Promise<void> {
+    if (!field || !isOpenToFilling(field)) return;
+    // Only afterwards is it known whether the page has moved in suggestions of its own.
+    await new Promise((resolve) => setTimeout(resolve));
+    if (event.defaultPrevented || !SINGLE_LINES.includes(field.type)) dismiss();
+    else if (suggesting && !isDismissed) moveHighlight(event.key);
+    else if (event.key === 'ArrowDown') await suggestPersonalDetails(field);
   }
 
   function listen<Name extends keyof DocumentEventMap>(
@@ -240,20 +260,20 @@ export function offerPersonalDetails(
   listen('focus', (event) => {
     const isByTab = tabbed;
     tabbed = false;
-    void dismiss();
+    dismiss();
     if (isByTab) void suggestPersonalDetails(fieldOf(event));
   });
   listen('pointerdown', () => {
     clearTimeout(typing);
     tabbed = false;
-    void dismiss();
+    dismiss();
   });
   listen('pointerup', (event) => {
     if (event.button === 0) void suggestPersonalDetails(fieldOf(event), event);
   });
   listen('input', (event) => {
     // Whoever writes has made up their mind: in a longer text the arrow keys and Enter are needed again.
-    void dismiss();
+    dismiss();
     const field = fieldOf(event);
     if (!(field instanceof HTMLInputElement)) return;
     typedIn.add(field);
@@ -262,5 +282,5 @@ export function offerPersonalDetails(
   });
   listen('change', (event) => rememberFormUrl(fieldOf(event)));
   listen('keydown', pressed);
-  for (const name of ['scroll', 'resize']) addEventListener(name, () => void dismiss(), true);
+  for (const name of ['scroll', 'resize']) addEventListener(name, dismiss, true);
 }
