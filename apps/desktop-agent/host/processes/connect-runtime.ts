@@ -28,7 +28,7 @@ export function connectRuntime(
 ): RuntimeRestart {
   const { bridge } = host;
   const { runtime, frontend, frontendServer } = host.processes;
-  const { workspace, draggedOut } = host.areas.windows;
+  const { workspace, fill } = host.areas.windows;
 
   const handleRuntimeChildMessage = createRuntimeMessageHandler(
     collectAnswers(host, areas),
@@ -40,7 +40,7 @@ export function connectRuntime(
   runtime.link.onLost(bridge.runtime.runtimeExited);
   const restart = createRuntimeRestart({
     runtime,
-    fill: draggedOut.fill,
+    fill,
     windows: () => workspace.registry.windows,
     ...notices,
     readStatus: () => readRuntimeStatus(runtime.appUrl!),
@@ -53,7 +53,7 @@ export function connectRuntime(
       // One that was still loading may lack its scripts. One that has died is brought back by itself.
       const isIncomplete = hasMoved || !frontend.isNavigationReady(window);
       if (isIncomplete && !window.page.state.crashed)
-        void draggedOut.fill(window).catch((error: unknown) => hostLog.error(errorMessage(error)));
+        void fill(window).catch((error: unknown) => hostLog.error(errorMessage(error)));
     }
   });
   return restart;

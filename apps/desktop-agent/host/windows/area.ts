@@ -145,6 +145,7 @@ export function create(host: Host): HostArea<AppWindows> {
       openWindowFor: lostWindows.openWindowFor,
       workspace,
       draggedOut,
+      fill: draggedOut.fill,
       commands,
       listen: listeners.listen,
       addShortcut: keys.addShortcut,

@@ -29,6 +29,7 @@ export type { WindowContext, WorkspaceWindows } from './workspace-windows.ts';
 /** The application's windows: opening them, which one is current, their keys and their menu. */
 export interface AppWindows
   extends ShellWindows,
+    Pick<DraggedOutWindows, 'fill'>,
     Pick<LostWindows, 'bringWindowsBack' | 'openSavedWindows' | 'openWindowFor'>,
     Pick<WindowListeners, 'listen'>,
     Pick<KeyRouter, 'addShortcut' | 'watchKeys' | 'refreshKeys'> {

@@ -20,7 +20,7 @@ export interface DraggedOutWindows {
       readonly prepare?: (window: ShellWindow) => void;
     },
   ): Promise<ShellWindow | undefined>;
-  /** Loads the UI into any window again, as that window needs it. */
+  /** Loads the UI into any window: one that was dragged out shows only its tab. */
   fill(window: ShellWindow, options?: Pick<FrontendLoad, 'passive'>): Promise<void>;
   bringToFront(window: ShellWindow): Promise<void>;
   /** False for the last window, which is the application's own. */

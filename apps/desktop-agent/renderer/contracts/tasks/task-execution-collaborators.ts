@@ -37,10 +37,14 @@ export interface TaskExecutionCollaborators {
   readonly hasComposerContent: () => boolean;
   readonly onPendingTurnChanged: () => void;
   readonly openCommand: (target: string) => string;
-  /** Asks for what the run of an automation waits for, where the result is one. */
+  /**
+   * Asks for what the run of an automation waits for, where the result is one. A turn that the page executes asks by
+   * itself, and a restore asks unless a turn still holds the task.
+   */
   readonly continueWorkflowRun?: (result: TaskResult, taskId: string) => void;
 
   readonly taskSessionState: TaskSessionState;
+  /** The turns and runs that this page follows. The runtime, which carries them out, is another process. */
   readonly taskRuntime: TaskSessionResources;
   readonly browserSessionState: BrowserPageSessionState;
   readonly workspaceState: WorkspaceState;

@@ -47,7 +47,10 @@ export interface TaskTurnOptions {
   readonly continueTaskId?: string;
   /** Begins a task in a tab of its own that nobody looks at: the user has turned elsewhere since they asked for it. */
   readonly startsUnseen?: boolean;
-  /** Makes the result here instead of asking the runtime. */
+  /**
+   * Makes the result on this page instead of asking the runtime. The page then also does what the runtime does for its own
+   * turns, such as telling the to-do how its task goes.
+   */
   readonly execute?: (signal: AbortSignal, context: LocalTurnContext) => TaskResult | Promise<TaskResult>;
   readonly displayMessage?: string;
   readonly taskTitle?: string;

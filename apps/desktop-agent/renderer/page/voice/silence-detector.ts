@@ -1,11 +1,14 @@
 import type { SilenceDetector, SilenceDetectorOptions } from '../../contracts/voice/voice-capture.ts';
 
 const SILENCE_POLL_MS = 50;
+/** How many samples the loudness of one moment is taken from. */
 const WINDOW = 1024;
-/** Syllables that are quieter than the first one still belong to what is said. */
+/** Who falls quiet for a shorter time than this is still speaking: it is the gap between two syllables. */
 const HOLD_MS = 150;
-const QUIET_POLLS_TO_END = 3;
+/** The same, counted. A busy page polls late, so both are looked at. */
+const QUIET_POLLS_TO_END = HOLD_MS / SILENCE_POLL_MS;
 
+/** Tells when somebody begins to speak, pauses and has ended, until it is stopped. */
 export function startSilenceDetector(
   stream: MediaStream | null | undefined,
   options: SilenceDetectorOptions = {},
@@ -88,6 +91,7 @@ export function createSpeechJudge(options: SilenceDetectorOptions, startedAt: nu
       isCalibrated = true;
     }
     const speechThreshold = Math.max(minimumThreshold, floor * noiseMultiplier);
+    // Syllables that are quieter than the first one still belong to what is said.
     const endThreshold = Math.max(minimumThreshold * 0.65, floor * 1.3);
     if (isSpeaking && quietRun > 0 && now - lastSpeechAt >= HOLD_MS) isSpeaking = false;
     return level >= (isSpeaking ? endThreshold : speechThreshold) ? heedSound(now) : heedQuiet(level, now);

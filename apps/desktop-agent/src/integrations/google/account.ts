@@ -40,6 +40,10 @@ import {
   revokeToken,
 } from './tokens.ts';
 
+/**
+ * The account serves Calendar, Gmail, Drive and all other Google apps alike. Members that are named after Calendar or
+ * Workspace are about the whole account, too.
+ */
 export interface GoogleAccount {
   /** As it is now: the person may switch it at any time. */
   config(): GoogleOAuthConfig;

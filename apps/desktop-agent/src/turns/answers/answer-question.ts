@@ -32,8 +32,8 @@ export interface Question {
   readonly conversation?: AgentTurnOptions['conversationMessages'];
   /** What earlier steps of the same task found out. */
   readonly taskEvidence?: JsonRecord;
-  /** It needs nothing that those steps have read. What is asked about may stand on the open page. */
-  readonly needsNoFinds?: boolean;
+  /** Whether it builds on a step that has read something. Else what is asked about may stand on the open page. */
+  readonly buildsOnReading?: boolean;
   /** Later steps of the task use the text as it stands. */
   readonly hasDependentSteps?: boolean;
   readonly turn: Partial<AgentTurnOptions>;
@@ -57,8 +57,7 @@ export function createQuestionAnswering({ ai, browserAutomation, executors }: An
     // A bare no asks nothing of the page: the planner has answered it already.
     const isNo = planned.refuses_pending === true && isPlainNo(message);
     // The steps before may have led the page elsewhere, and what they found is what counts.
-    const isAfterSteps = Boolean(taskEvidence) && !question.needsNoFinds;
-    const page = isNo || isAfterSteps ? null : await readOpenPage(question);
+    const page = isNo || question.buildsOnReading ? null : await readOpenPage(question);
     const pageEvidence = page?.ok ? page.evidence : null;
     const context = {
       ...turn,

@@ -20,7 +20,7 @@ import { dayOf, isSentBefore, peopleLeftOut, withPeopleKept } from './mails-and-
 import { mayChange, type Plan, type Step } from './plan.ts';
 import { isFileAsItWaits, isFragment, lacksText, promisesFile, withTextsAdded } from './texts.ts';
 import { agreesToPending, isOneOfSeveral, partsOf, waitingList } from './waiting.ts';
-import { gapIn, withLettersWritten } from './written-later.ts';
+import { gapIn, withGapsFilled } from './written-later.ts';
 
 /** A plan that has been read and is yet to be judged. */
 export interface Draft {
@@ -353,7 +353,7 @@ function findGap({ written, steps, facts }: Draft) {
   if (!gap) return undefined;
   return unfit(
     `"${gap}" would stand in the text as it is, or as a whole page. Write there what it stands for. When that has to be read or written first, plan a ${ANSWER} step before it, and refer to that.`,
-    { ...written, steps: withLettersWritten(written, gap), keepsText: true },
+    { ...written, steps: withGapsFilled(written, gap), keepsText: true },
   );
 }
 

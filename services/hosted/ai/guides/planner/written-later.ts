@@ -109,43 +109,51 @@ const WORDS_OF_COURTESY = 12;
 const NAMES_WHAT_IS_OPEN =
   /(?<!\p{L})(?:this|the|that|open|current|attached|dies\p{L}*|de[rmn]|das|die|angehängt\p{L}*) (?:web ?)?(?:page|site|article|screen|attachment|document|pdf|photo|picture|image|(?:web)?seite|artikel|bild(?:schirm)?|anhang|dokument)(?!\p{L})/iu;
 
-/** The steps with the letter that has the gap written once the steps before it have read what belongs there. */
-export function withLettersWritten({ steps = [] }: Plan, gap: string): Step[] {
+/** Puts before each step whose text has this gap another one, which writes that text. */
+export function withGapsFilled({ steps = [] }: Plan, gap: string): Step[] {
   return steps.flatMap((step, index) => {
     const known = withKnownNames(step).input ?? {};
     const whole = Object.entries(known).find(([, value]) => textOf(value).trim() === gap);
-    if (whole && VARIABLE.test(gap)) {
-      const description = `Give the text that the person means, word for word, and nothing else. It was called "${gap.replace(/\W+/g, ' ').trim()}".`;
-      const id = `text${index}`;
-      const input = { ...known, [whole[0]]: `$steps.${id}.output.message` };
-      return [
-        { id, action: ANSWER, input: { description } },
-        { ...step, input, needs: [...(step.needs ?? []), id] },
-      ];
-    }
-    if (index === 0 || step.action !== 'send_email') return step;
-    const { subject, ...texts } = withKnownNames(step).input ?? {};
-    // "New bug: {{bug.key}}": its letter tells which.
-    const bare = textOf(subject)
-      .replaceAll(gap, '')
-      .replace(/[\s:–—-]+$/, '');
-    const input = { ...texts, subject: bare || subject };
-    const text = Object.entries(texts).find(([, value]) => textOf(value).includes(gap));
-    if (!text) return { ...step, input };
-    const [name, letter] = text;
-    const [, detail = '…'] = /\.output\.(?!message)([\w-]+)/.exec(gap) ?? [];
-    const told = gap.includes('.output') ? textOf(letter).replaceAll(gap, `[${detail}]`) : textOf(letter);
-    const description = `Write this letter with its gaps filled in. Give only the letter.\n\n${told.replace(/\{\{|\}\}/g, '"')}`;
-    const before = steps.slice(0, index);
-    const pages = pagesAmong(before).map(([id]) => id);
-    // Who refers to a step often leaves out that it is needed.
-    const needs = [...new Set([...(step.needs ?? before.map(({ id }, at) => id ?? stepId(at))), ...pages])];
-    const writer: Step = { id: 'letter', action: ANSWER, input: { description }, needs };
-    return [
-      writer,
-      { ...step, input: { ...input, [name]: '$steps.letter.output.message' }, needs: ['letter'] },
-    ];
+    if (whole && VARIABLE.test(gap)) return withVariableWritten(step, index, whole[0], gap);
+    return index > 0 && step.action === 'send_email'
+      ? withLetterWritten(step, steps.slice(0, index), gap)
+      : step;
   });
+}
+
+/** For an input that is nothing but the gap. */
+function withVariableWritten(step: Step, index: number, name: string, gap: string): Step[] {
+  const description = `Give the text that the person means, word for word, and nothing else. It was called "${gap.replace(/\W+/g, ' ').trim()}".`;
+  const id = `text${index}`;
+  const input = { ...withKnownNames(step).input, [name]: `$steps.${id}.output.message` };
+  return [
+    { id, action: ANSWER, input: { description } },
+    { ...step, input, needs: [...(step.needs ?? []), id] },
+  ];
+}
+
+/** For a letter with the gap in it: it is written once the steps before have read what belongs there. */
+function withLetterWritten(step: Step, before: readonly Step[], gap: string): Step[] {
+  const { subject, ...texts } = withKnownNames(step).input ?? {};
+  // "New bug: {{bug.key}}": its letter tells which.
+  const bare = textOf(subject)
+    .replaceAll(gap, '')
+    .replace(/[\s:–—-]+$/, '');
+  const input = { ...texts, subject: bare || subject };
+  const text = Object.entries(texts).find(([, value]) => textOf(value).includes(gap));
+  if (!text) return [{ ...step, input }];
+  const [name, letter] = text;
+  const [, detail = '…'] = /\.output\.(?!message)([\w-]+)/.exec(gap) ?? [];
+  const told = gap.includes('.output') ? textOf(letter).replaceAll(gap, `[${detail}]`) : textOf(letter);
+  const description = `Write this letter with its gaps filled in. Give only the letter.\n\n${told.replace(/\{\{|\}\}/g, '"')}`;
+  const pages = pagesAmong(before).map(([id]) => id);
+  // Who refers to a step often leaves out that it is needed.
+  const needs = [...new Set([...(step.needs ?? before.map(({ id }, at) => id ?? stepId(at))), ...pages])];
+  const writer: Step = { id: 'letter', action: ANSWER, input: { description }, needs };
+  return [
+    writer,
+    { ...step, input: { ...input, [name]: '$steps.letter.output.message' }, needs: ['letter'] },
+  ];
 }
 
 /** "$previous_answer", for what the conversation has. */

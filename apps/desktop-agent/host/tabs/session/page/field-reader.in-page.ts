@@ -19,7 +19,7 @@ export function createFieldReader(parts: {
   const { isSecret, linesInEditor } = parts;
   /** The width below which a field counts as hidden. Many pages hide one by leaving it no room. */
   const NARROW = 20;
-  /** FieldReader in whose place the page shows something else, which tells them what was chosen there. */
+  /** Fields in whose place the page shows something else, which tells them what was chosen there. */
   const replaced = new WeakSet<Field>();
 
   const isTick = (field: Field) => /^(?:checkbox|radio)$/.test(field.type ?? '');

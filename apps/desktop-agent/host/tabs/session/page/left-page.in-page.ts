@@ -44,7 +44,7 @@ export interface LeftPageParts {
 
 /**
  * Tells what the person filled in and how far they have read, and puts that back: no engine keeps the state of a page
- * that it has lost together with itself. FieldReader for secrets are left out, and those that the site wants nobody to
+ * that it has lost together with itself. Fields for secrets are left out, and those that the site wants nobody to
  * remember. Runs in websites as source text.
  */
 export function tellWhatIsLeft(

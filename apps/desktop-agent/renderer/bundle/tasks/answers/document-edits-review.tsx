@@ -27,7 +27,7 @@ const editsOf = ({ edits }: ApprovalPreview) => listOf(edits).map(membersOf).map
 const lengthOf = (preview: ApprovalPreview) =>
   editsOf(preview).reduce((sum, { proposed }) => sum + proposed.length, 0);
 
-/** Whether an edit has many words, which get a dialog of their own. */
+/** Whether the new texts of all edits together are too long for the card. They get a dialog of their own. */
 export const isLongEdit = (preview: ApprovalPreview): boolean => lengthOf(preview) > LONGEST_IN_PLACE;
 
 /** Changes to a document, each beside what it replaces. */
@@ -40,7 +40,7 @@ export function DocumentEdits({ preview }: { readonly preview: ApprovalPreview }
   );
 }
 
-/** Tells how much there is to read; the answers stand behind it, in the dialog. */
+/** Tells how much there is to read, and opens it in a dialog. `footer`: the buttons that decide, which stand only there. */
 export function LongDocumentEdits({
   preview,
   footer,

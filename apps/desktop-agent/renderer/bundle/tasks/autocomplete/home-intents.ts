@@ -16,8 +16,8 @@ export function homeIntentChoices(
 ): AutocompleteItem[] {
   if (!text) return [];
   const description = `“${withoutCredentials(text).slice(0, MOST_SHOWN)}”`;
-  // Their addresses leave out the secrets in the text. To find those takes long in a long text, and these rows are drawn
-  // with every letter: it is read once one of them is chosen.
+  // The values are getters, so an address is made only for the row that is chosen. It leaves out the secrets in the text,
+  // and to find those with every letter that is typed would take too long.
   const onTheWeb: AutocompleteItem[] = [
     {
       homeIntent: true,

@@ -6,6 +6,10 @@ import type {
   PerformedStepsBuilderFeature,
 } from '../../../contracts/tasks/answers/result-features.ts';
 
+/**
+ * The members of a result. Those on answers from the cache, saved automations, extraction and screenshots are agreed on, and
+ * nothing writes them yet.
+ */
 type Facts = Readonly<Record<string, unknown>>;
 
 const MODEL = 'configured model';

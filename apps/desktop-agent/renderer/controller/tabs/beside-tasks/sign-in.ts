@@ -91,7 +91,8 @@ export function createSignIn(page: PageParts): SignIn {
     const key = [currentTaskId, taskRestoreEpoch, browser.snapshot().activeBrowserViewId, url].join(':');
     if (key === lastContinuation) return;
     isContinuing = true;
-    // To go on would load the page anew under their hands, and "/verify" or "/konto" tells nothing.
+    // While the page still asks for a password or a code, going on would load it anew under the person's hands. An address
+    // such as "/verify" or "/konto" doesn't tell that, so the page itself is looked at.
     if (!(await asksToSignIn()) && stillWaits()) {
       lastContinuation = key;
       const command = currentTaskCommand || 'Continue the current task';
@@ -219,23 +220,12 @@ async function completeOAuthCallback(
   if (provider === 'connected_provider') sendPageEvent('mcp-refresh');
   page.browserEvents.tell('authorizationEnded', { callback, pageId, openerId });
 
+  /** Shows what the sign-in was begun from. */
   const goBack = async () =>
     taskId ? page.browser.openTaskDocument(taskId) : page.browser.openExistingBrowserPage(openerId ?? '');
   const isActive = browser.snapshot().activeBrowserViewId === pageId;
   if (!callback.ok) {
-    if (!isActive) return true;
-    async function leave(): Promise<void> {
-      await goBack();
-      await page.browser.closeOpenBrowserPage(pageId);
-      // The app may have been connected elsewhere, which ends this sign-in. Else the task asks for a new one.
-      if (taskId && callback.reason !== 'cancelled') goOn(taskId);
-    }
-    const [title, detail] = OAUTH_FAILURES[callback.reason ?? 'error'];
-    const authorizationRecovery =
-      taskId || openerId
-        ? { title, detail, retryLabel: taskId ? 'Return to task' : 'Return to app', onRetry: leave }
-        : { title, detail: `${detail} Return to Connections in the app to continue.` };
-    page.browser.showEmbeddedBrowserError('', detail, { authorizationRecovery, loadState });
+    if (isActive) showSignInFailure();
     return true;
   }
 
@@ -253,6 +243,22 @@ async function completeOAuthCallback(
     feature('taskInput').submitResult({ confirmed: true }, taskId);
   else if (taskId && provider === 'connected_provider') goOn(taskId);
   return true;
+
+  function showSignInFailure(): void {
+    const [title, detail] = OAUTH_FAILURES[callback.reason ?? 'error'];
+    const authorizationRecovery =
+      taskId || openerId
+        ? { title, detail, retryLabel: taskId ? 'Return to task' : 'Return to app', onRetry: leave }
+        : { title, detail: `${detail} Return to Connections in the app to continue.` };
+    page.browser.showEmbeddedBrowserError('', detail, { authorizationRecovery, loadState });
+  }
+
+  async function leave(): Promise<void> {
+    await goBack();
+    await page.browser.closeOpenBrowserPage(pageId);
+    // The app may have been connected elsewhere, which ends this sign-in. Else the task asks for a new one.
+    if (taskId && callback.reason !== 'cancelled') goOn(taskId);
+  }
 }
 
 function waitsForSignIn(taskId: string, provider: string): boolean {

@@ -4,10 +4,10 @@ import type { PageParts } from '../../page-parts.ts';
 import { isTurnWorking } from '../pending-turn.ts';
 
 /**
- * The card of the task's next step. That is decided where it is told of, and so is the sign-in that keeps it
- * from being done.
+ * The buttons under an outcome after which the task's next step waits for approval: the one that approves it, and the
+ * sign-in that it may need.
  */
-function nextCard({ resultFormat }: PageParts, { execution, executableCommand }: TaskResult) {
+function nextStepActions({ resultFormat }: PageParts, { execution, executableCommand }: TaskResult) {
   if (execution?.reason !== 'permission_required') return [];
   return resultFormat
     .answerActionsForExecution({ ...execution, executableCommand })
@@ -28,7 +28,7 @@ export function captureOutcome(page: PageParts, taskId: string) {
       // The result of the task is then that of the turn that runs.
       if (isTurnWorking(page, taskId)) {
         const text = page.conversation.resultConversationMessage(result);
-        if (isAlive()) output.append('assistant', text, nextCard(page, result));
+        if (isAlive()) output.append('assistant', text, nextStepActions(page, result));
         return;
       }
       // "Retry" under the outcome means the request that was approved, whatever has been asked since.

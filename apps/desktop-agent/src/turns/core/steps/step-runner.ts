@@ -25,10 +25,10 @@ export const allSaid = ({ originalCommand, saidSince = [] }: TaskPlanProgress): 
   [originalCommand, ...saidSince].filter(Boolean).join('\n\n');
 
 /**
- * The conversation with what the person has said of the task: the text to translate may stand there alone. Not every place
- * gives it with the question.
+ * Adds to the conversation what the person has said of the task, where that is missing: the text to translate may stand
+ * nowhere else.
  */
-function withRequest(
+function withAllSaid(
   conversation: readonly SaidMessage[] = [],
   { originalCommand, saidSince = [] }: TaskPlanProgress,
 ): readonly SaidMessage[] {
@@ -57,16 +57,17 @@ export function createStepRunner(options: StepRunnerOptions): RunStep {
           plan_steps: taskPlan.steps.map((one) => ({ title: one.capability })),
         },
         hasDependentSteps: taskPlan.steps.some(({ dependsOn }) => dependsOn.includes(id)),
-        ...(isInformed && { taskEvidence: taskEvidenceContext(evidence), needsNoFinds: !hasRead }),
-        // What waited for a sign-in or an answer may have been done by the steps before this one.
+        ...(isInformed && { taskEvidence: taskEvidenceContext(evidence), buildsOnReading: hasRead }),
+        // Only proposals and steps of automations: what else waited, the steps before this one may have done by now.
         turn: {
           ...turn,
-          conversationMessages: withRequest(turn.conversationMessages, progress),
+          conversationMessages: withAllSaid(turn.conversationMessages, progress),
           waiting: (turn.waiting ?? []).filter((one) => one.isProposed || one.inRun),
         },
       });
     }
     const task = { ...parsePlannedTask(input), ...wordsForOthers(capability, input), action: capability };
+    // Another step may need this one only to be done. Here its text becomes part of that step's input.
     const isTakenOver = taskPlan.steps.some((one) => referencedTaskPlanStepIds(one.input).includes(id));
     const goal = {
       service: task.service ?? null,

@@ -37,7 +37,6 @@ export function createDocumentSettlement(
       await storage.store(turn, settled);
       phase = 'projecting';
       const isShown = await storage.project(turn);
-      // The turn has not let go of its task yet, so that the restore left this to it.
       if (isShown && !turn.options.execute) page.continueWorkflowRun?.(result, turn.taskId);
     } catch (failure) {
       report(turn, phase, failure);

@@ -19,7 +19,6 @@ export function createBackgroundSettlement(page: TaskExecutionCollaborators) {
     if (!privateSession) await history.saveTaskHistory(safe).catch(() => null);
     if (isLatest(turn) && isProjectedAgain(turn)) {
       const isShown = await history.restoreTaskHistory(taskId, { taskTab: true, preserveBrowser: true });
-      // The turn has not let go of its task yet, so that the restore left this to it.
       if (isShown && !options.execute) page.continueWorkflowRun?.(result, taskId);
     }
     if (privateSession) return result;

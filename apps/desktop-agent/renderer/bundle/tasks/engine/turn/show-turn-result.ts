@@ -88,7 +88,6 @@ export function createTurnResultView(page: TaskExecutionCollaborators, parts: Tu
     await saved;
     if (!isCurrent(turn)) return true;
     showAround(result);
-    // A turn of the page's own has asked already.
     if (!turn.options.execute) page.continueWorkflowRun?.(result, taskId);
     if (!returnToPlace) settleViewport(turn);
     return true;
