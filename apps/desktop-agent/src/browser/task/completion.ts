@@ -1,6 +1,6 @@
 // The planner's word that a task is done counts for nothing: the runtime gathers the proof itself, and a review
 // that has not heard the answer judges it.
-import type { SiteDiscoveryState } from '#shared/browser/task.ts';
+import type { EvidenceRequestItem, SiteDiscoveryState } from '#shared/browser/task.ts';
 import { isOneOf } from '#shared/checks.ts';
 import { parseJson } from '#shared/parse-json.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
@@ -9,6 +9,7 @@ import {
   completionEvidenceRequest,
   type EvidenceCategory,
   type EvidenceFailure,
+  type EvidenceRules,
   evidenceFailure,
   isEvidenceFailure,
 } from '../evidence/completion-request.ts';
@@ -31,7 +32,7 @@ import {
   mayCollect,
   takeCorrection,
 } from './run-state.ts';
-import { withReplacements } from './staleness.ts';
+import { MOST_TRIES, withReplacements } from './staleness.ts';
 import type { BrowserReviewVerdict } from './types.ts';
 import { leftPresses, unsentNote } from './unsent-presses.ts';
 import { findReplacements } from './what-changed.ts';
@@ -142,7 +143,7 @@ async function gatherProof(run: BrowserRun, { proposal }: Step): Promise<void> {
   const domFirst = run.task.completionEvidenceVersion === 2;
   if (!domFirst) run.wantsViewport = true;
   const seen = run.observation;
-  const { id: observationId, snapshot } = await observe(run);
+  const { snapshot } = await observe(run);
 
   const cited = mayCollect(run) && run.results.completion(proposal.arguments);
   if (cited) {
@@ -159,14 +160,32 @@ async function gatherProof(run: BrowserRun, { proposal }: Step): Promise<void> {
   // A page behind a dialog can show nothing.
   const items = !run.hold.session.dialogOpen && completionEvidenceRequest(asked, snapshot, rules);
   if (!items) throw evidenceFailure('invalid_evidence_request');
-  run.progress.report('verify');
-  run.capture = await collectBrowserCompletionEvidence(run.page, items, {
-    ...rules,
-    observationId,
-    assertUnprotected: () => assertUnprotected(run),
-    signal: run.signal,
-  });
+  run.capture = await readProof(run, items, rules);
   await observe(run);
+}
+
+/**
+ * Reads what the proof names. A chat or a board that asks its site every few seconds draws its list anew: when that takes
+ * an element away in the midst of it, the one that stands there now is read.
+ */
+async function readProof(run: BrowserRun, named: readonly EvidenceRequestItem[], rules: EvidenceRules) {
+  for (let [tries, items] = [1, named]; ; tries++) {
+    run.progress.report('verify');
+    try {
+      return await collectBrowserCompletionEvidence(run.page, items, {
+        ...rules,
+        observationId: run.observation.id,
+        assertUnprotected: () => assertUnprotected(run),
+        signal: run.signal,
+      });
+    } catch (error) {
+      if (!isEvidenceFailure(error) || tries === MOST_TRIES) throw error;
+      const seen = run.observation;
+      const replacements = findReplacements(seen, await observe(run));
+      if (!replacements.has(error.evidenceTarget ?? '')) throw error;
+      items = withReplacements(items, replacements);
+    }
+  }
 }
 
 async function refuseProof(run: BrowserRun, { diagnostic }: Step, failure: EvidenceFailure) {

@@ -326,6 +326,28 @@ test('a press goes to its button also when the page makes that anew in the last 
   expect([ended.ok, operations(ended), task.steps.length]).toEqual([true, ['browser_click'], 2]);
 });
 
+test.each<[string, readonly Move[]]>([
+  ['proves the end', [done('You: On Friday')]],
+  [
+    'gives its results',
+    [
+      (ref) =>
+        act('read', 'browser_collect_result', {
+          evidence: [{ criterion: 'Day', target: ref('You: On Friday') }],
+        }),
+      () => doneWith({ collectedResults: ['result-1'] }),
+    ],
+  ],
+])('a list that the page draws anew while it is read %s', async (_, moves) => {
+  const html = `<ul id="list"></ul><script>let times = 0;
+    const draw = () => { list.innerHTML = '<li>Mia: Hello</li><li>You: On Friday</li>'; }; draw();
+    Element.prototype.scrollIntoView = () => { if (times++ < 3) draw(); }</script>`;
+  await using task = await openTask(html, moves);
+  const { ok, verification } = await task.run({ readOnly: true });
+  expect([ok, task.steps.length]).toEqual([true, moves.length]);
+  expect(JSON.stringify(verification?.observations)).toContain('You: On Friday');
+});
+
 test('a click is planned anew when its form changes during the review, and is given up when that goes on', async () => {
   await using task = await openTask(
     `<form>${FORM.replace('<button', '<button type="button"')}<p id="total">1 €</p></form>`,

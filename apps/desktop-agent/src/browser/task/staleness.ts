@@ -2,6 +2,7 @@
 import type { BrowserEffect } from '#shared/browser/task.ts';
 import { referencesOf } from '#shared/browser/tool-arguments.ts';
 import { isGone } from '../evidence/action-error.ts';
+import { isEvidenceFailure } from '../evidence/completion-request.ts';
 import { bindBrowserFormPlan } from '../forms/bind-form-plan.ts';
 import { type FieldState, holdsText } from '../targets/field-state.ts';
 import { execute, onlyPrepares, type Step, wasNotDispatched } from './execute.ts';
@@ -51,7 +52,8 @@ function holdsAsReviewed({ args }: Step, reviewed: Observation, { fieldState }: 
   return fieldsHold(fields, reviewed.fieldState);
 }
 
-const MOST_TRIES = 5;
+/** How often a step is tried whose element the page makes anew in the last moment. */
+export const MOST_TRIES = 5;
 
 /**
  * Runs a reviewed action. Some pages write their forms anew all the time: when that took its element away in the last
@@ -62,10 +64,13 @@ export async function executeReviewed(run: BrowserRun, step: Step, effect: Brows
     try {
       return await execute(run, current, effect);
     } catch (error) {
-      const isHarmless = wasNotDispatched(error) || onlyPrepares(current);
-      if (!isHarmless || !isGone(error) || run.signal?.aborted || tries === MOST_TRIES) throw error;
+      // What was to be kept was only read.
+      const unread = isEvidenceFailure(error) ? error.evidenceTarget : undefined;
+      const isHarmless = unread || ((wasNotDispatched(error) || onlyPrepares(current)) && isGone(error));
+      if (!isHarmless || run.signal?.aborted || tries === MOST_TRIES) throw error;
       const again = await refresh(run, current, { effect });
-      if (again.change) throw error;
+      const isStillNamed = again.step.args.evidence?.some(({ target }) => target === unread);
+      if (again.change || isStillNamed) throw error;
       run.task.journal.pop();
       delete current.diagnostic.error;
       current = again.step;
