@@ -92,6 +92,22 @@ export const itemBeside = (snapshot: string, control: string): string =>
 export const thingBeside = (snapshot: string, control: string): string =>
   lookAround(snapshot, control).find(({ isOne, hasLike }) => isOne || hasLike)?.text ?? '';
 
+/** The heading under which a control stands, such as the name over a chat. */
+export function headingOver(snapshot: string, control: string): string {
+  const headingIn = (part: Part): string =>
+    part.role === 'heading' ? (part.text?.trim() ?? '') : part.inside.map(headingIn).find(Boolean) || '';
+  let part = partsOf(snapshot).find(({ reference }) => reference === control);
+  for (; part?.above && !DIALOGS.has(part.role); part = part.above) {
+    const before = part.above.inside.slice(0, part.above.inside.indexOf(part));
+    const heading = before
+      .filter(({ role }) => !ELSEWHERE.has(role))
+      .map(headingIn)
+      .findLast(Boolean);
+    if (heading) return heading;
+  }
+  return '';
+}
+
 /** What a dialog says itself around a control that lies in it, without the page behind. */
 export function dialogWords(snapshot: string, control: string): string {
   const around = lookAround(snapshot, control);

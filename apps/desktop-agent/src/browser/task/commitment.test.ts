@@ -683,6 +683,28 @@ const MAIL = `- main [ref=e1]:
   - button "Send" [ref=e13]
   - button "Donate 50 euros" [ref=e14]`;
 
+test('the card of a message names the chat in which it is sent', () => {
+  const snapshot = `- navigation [ref=e1]:
+  - heading "Chats" [level=2] [ref=e2]
+  - link "Tom" [ref=e3]
+- main [ref=e4]:
+  - generic [ref=e5]:
+    - heading "Mia" [level=1] [ref=e6]
+  - log [ref=e7]:
+    - paragraph [ref=e8]: Are you coming?
+  - generic [ref=e9]:
+    - textbox "Message" [ref=e10]: On Friday
+    - button "Send" [ref=e11]`;
+  const fieldState = [{ target: 'e10', control: 'input', value: 'On Friday', checked: null }];
+  const seen = { url: 'https://chat.example/', snapshot, fieldState, forms: [], frames: {} };
+  const press: object = { proposal: { tool: 'browser_click' }, args: { target: 'e11' } };
+  const review = reviewedContent(...([press, seen] as unknown as Parameters<typeof reviewedContent>));
+  expect(review).toEqual([
+    { label: 'On the page', value: 'Mia' },
+    { label: 'Message', value: 'On Friday' },
+  ]);
+});
+
 test('the card of a letter shows who gets it, and nothing of another form', () => {
   const choices = choicesBeside(MAIL, 'e13', (reference) => reference === 'e14');
   expect(choices).toBe('To: ada@example.com\nAll staff');

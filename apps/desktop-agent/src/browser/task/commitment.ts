@@ -21,6 +21,7 @@ import {
   choicesBeside,
   dialogWords,
   hasPrice,
+  headingOver,
   itemAround,
   itemBeside,
   popupAround,
@@ -171,8 +172,11 @@ export function reviewedContent(step: Step, seen: SeenPage, thing = '') {
     .filter((line) => !told.includes(line) && !labels.has(line) && !repeats(line))
     .join('\n');
   const switched = switchedBy(step, seen);
+  // A message alone doesn't say who gets it.
+  const isBare = fields.length === 1 && !about && !chosen;
+  const place = isBare ? headingOver(seen.snapshot, usedControl(step.args, seen.snapshot)) : about;
   return [
-    ...(about ? [{ label: 'On the page', value: shortened(about) }] : []),
+    ...(place ? [{ label: 'On the page', value: shortened(place) }] : []),
     ...(chosen ? [{ label: 'Chosen', value: shortened(chosen) }] : []),
     ...fields.filter(({ label }) => label !== switched),
     ...(fields.length > 0 ? emptyBoxes(step, seen) : []).filter(
