@@ -25,6 +25,7 @@ const CHECKOUT = `<!doctype html><title>Checkout</title><style>input, select { d
   <input id="month" type="month" autocomplete="cc-exp"><input id="site" type="url" name="site">
   <textarea id="note" rows="4"></textarea><button type="button">Pay</button>
   <select id="size"><option value="">Choose</option><option>Small</option><option>Large</option></select>
+  <input id="search" autocomplete="off">
 </form>`;
 
 /** A text field of another site in the checkout. */
@@ -238,13 +239,17 @@ test('the arrow keys are those of a drop-down list, and of a page with suggestio
   await expect.poll(() => answers.mock.calls).toEqual([[null]]);
   await expect.poll(() => findCard()).toBeUndefined();
 
-  // Where nobody else uses it, the key brings the list.
-  await click('#name');
+  // Where the site has said that it wants no help, the list comes when it is called, and not while one types.
+  answers.mockClear();
+  await click('#search');
   await offered();
-  await press('Escape');
+  await page.insertText('a');
   await expect.poll(() => findCard()).toBeUndefined();
-  await press('ArrowDown');
-  expect(await offered()).toEqual(['Ada LovelaceFull name']);
+  await page.call(() => new Promise((resolve) => setTimeout(resolve, 300)), []);
+  for (const key of ['Escape', 'ArrowDown']) await press(key);
+  expect(await offered()).toContain('Ada LovelaceFull name');
+  await press('Escape');
+  await expect.poll(() => answers.mock.calls).toEqual([[null], [null]]);
 });
 
 test('the list goes when the person turns to the address or to Ask, and they keep the keyboard there', async () => {

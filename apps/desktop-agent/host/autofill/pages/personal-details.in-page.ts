@@ -278,6 +278,8 @@ export function offerPersonalDetails(
     if (!(field instanceof HTMLInputElement)) return;
     typedIn.add(field);
     clearTimeout(typing);
+    // A site that wants no help there mostly has suggestions of its own, and this list would lie over them.
+    if (purposesOf(field).includes('off')) return;
     typing = window.setTimeout(() => void suggestPersonalDetails(field), TYPING_PAUSE_MS);
   });
   listen('change', (event) => rememberFormUrl(fieldOf(event)));
