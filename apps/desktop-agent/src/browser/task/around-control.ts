@@ -94,15 +94,16 @@ export const thingBeside = (snapshot: string, control: string): string =>
 
 /** The heading under which a control stands, such as the name over a chat. */
 export function headingOver(snapshot: string, control: string): string {
-  const headingIn = (part: Part): string =>
-    part.role === 'heading' ? (part.text?.trim() ?? '') : part.inside.map(headingIn).find(Boolean) || '';
+  const headingIn = ({ role, text, inside }: Part): string => {
+    if (role === 'heading') return text?.trim() ?? '';
+    // A thing of a list, a message and what stands at the side have headings of their own.
+    const isOther = ITEMS.has(role) || MESSAGES.has(role) || ELSEWHERE.has(role) || role === 'complementary';
+    return isOther ? '' : inside.map(headingIn).find(Boolean) || '';
+  };
   let part = partsOf(snapshot).find(({ reference }) => reference === control);
   for (; part?.above && !DIALOGS.has(part.role); part = part.above) {
     const before = part.above.inside.slice(0, part.above.inside.indexOf(part));
-    const heading = before
-      .filter(({ role }) => !ELSEWHERE.has(role))
-      .map(headingIn)
-      .findLast(Boolean);
+    const heading = before.map(headingIn).findLast(Boolean);
     if (heading) return heading;
   }
   return '';

@@ -691,7 +691,10 @@ test('the card of a message names the chat in which it is sent', () => {
   - generic [ref=e5]:
     - heading "Mia" [level=1] [ref=e6]
   - log [ref=e7]:
-    - paragraph [ref=e8]: Are you coming?
+    - heading "Today" [level=2] [ref=e8]
+  - list [ref=e12]:
+    - listitem [ref=e13]:
+      - heading "Party plans" [level=2] [ref=e14]
   - generic [ref=e9]:
     - textbox "Message" [ref=e10]: On Friday
     - button "Send" [ref=e11]`;
