@@ -377,6 +377,8 @@ const withoutNone = (text: string): string => text.replace(NONE, '');
 
 const DENIES =
   /(?<!\p{L})(?:(?<!, )not|nothing|nobody|nicht|nichts|kein\p{L}*|pas|rien|nada|niente|unchanged)(?!\p{L})|n['’]t(?!\p{L})/iu;
+/** "The invoice R-12 stays a draft": not "I sent it, and it stays in the list" */
+const STAYS = /^(?:(?!(?:and|und) )[^\s.!?,;]+ ){1,8}(?:stays?|remains?|bleib(?:en|t))(?!\p{L})/iu;
 const INSTEAD = /(?<!\p{L})(?:instead|stattdessen)(?!\p{L})/iu;
 const TO_UNDO = /(?<!\p{L})(?:delet|remov|eras|cancel|lösch|entfern|stornier|supprim|annul|borra|elimin)/iu;
 
@@ -393,7 +395,9 @@ function beyondRefusal(answer: string, { message, conversationMessages }: AnyFac
   const [, kept] = /(?<!\p{L})(?:keep|leave) (?:my|the) (\p{L}{4,})/iu.exec(textOf(message)) ?? [];
   const sentences = answer.split(/((?<=[.!?])\s+|\n+)/);
   const isDenial = (one: string) =>
-    (DENIES.test(one) || withoutNone(one) !== one) && !INSTEAD.test(one) && !PROMISES.test(one);
+    (DENIES.test(one) || withoutNone(one) !== one || (STAYS.test(one) && !TELLS_DEED.test(one))) &&
+    !INSTEAD.test(one) &&
+    !PROMISES.test(one);
   // Of "I cancelled it and created the other file" the second half.
   const others = sentences.map((one) => {
     if (isDenial(one)) return '';

@@ -1796,6 +1796,19 @@ test.each<[string, string, string, string?]>([
   }
 });
 
+test('What is refused may be said to stay as it is, after the steps before it were done', () => {
+  const conversationMessages = [
+    { role: 'user', text: 'Make an invoice for Huber and send it' },
+    { role: 'user', text: `${TOLD_AS_DONE}: Create invoice. It gave number: R-12.` },
+  ];
+  const facts = { ...everything, message: 'no, don’t send it yet', conversationMessages };
+  const said = (answer: string) =>
+    plan({ answer, refuses_pending: true }, { ...facts, pendingTask: { action: 'x' } });
+  const answer = 'I won’t send it. The invoice R-12 stays a draft.';
+  expect(said(answer)).toMatchObject({ inline_answer: answer });
+  expect(() => said('I took it back, and the invoice stays a draft.')).toThrow('nothing was');
+});
+
 test.each([
   ['add eggs to list.txt', 'Eggs', 'workspace_agent'],
   ['add eggs to list.txt', 'Milk\nEggs', 'create_workspace_file'],
