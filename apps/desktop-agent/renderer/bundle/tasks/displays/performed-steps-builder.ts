@@ -6,10 +6,7 @@ import type {
   PerformedStepsBuilderFeature,
 } from '../../../contracts/tasks/answers/result-features.ts';
 
-/**
- * The members of a result. Those on answers from the cache, saved automations, extraction and screenshots are agreed on, and
- * nothing writes them yet.
- */
+/** The members of a result. Many are agreed on and not written yet: "Not called yet" in ARCHITECTURE.md names them. */
 type Facts = Readonly<Record<string, unknown>>;
 
 const MODEL = 'configured model';

@@ -14,7 +14,10 @@ export function renderObservations(result: TaskResult): void {
     timings.render({ items: resultObservations(result), preview: result.execution?.preview });
 }
 
-/** Where the time of a result went, and a few facts about it, for the drawer of debug timings. */
+/**
+ * Where the time of a result went, and a few facts about it, for the drawer of debug timings. Nothing writes an
+ * execution's own `timings` yet.
+ */
 function resultObservations(result: TaskResult): Observation[] {
   const execution = membersOf<unknown>(result.execution ?? result);
   const request = membersOf(membersOf(result.details).requestTimings ?? execution.requestTimings);
