@@ -12,7 +12,7 @@ export interface Speaker {
   /** Does something in the middle of speaking: a pause may end the recording at any moment. */
   speakWhile(work: () => Promise<unknown>): Promise<void>;
   /** Waits until the page knows how loud the room is. From then on it can tell silence from words. */
-  hasListened(): Promise<void>;
+  untilListened(): Promise<void>;
   /** Whether a microphone is open. */
   isHeard(): Promise<boolean>;
   /** What the page has said aloud so far. */
@@ -57,10 +57,10 @@ export async function speakTo(page: Page): Promise<Speaker> {
   const bars = page.locator('.voice-level > i:not(.is-empty)');
   const loudBars = page.locator('.voice-level > i[style*="--voice-level: 1"]');
 
-  const hasListened = () => bars.nth(4).waitFor({ state: 'attached' });
+  const untilListened = () => bars.nth(4).waitFor({ state: 'attached' });
 
   async function speakWhile(work: () => Promise<unknown>): Promise<void> {
-    await hasListened();
+    await untilListened();
     await inPage(({ setVoice }) => setVoice(true));
     await loudBars.nth(4).waitFor({ state: 'attached' });
     await work();
@@ -70,7 +70,7 @@ export async function speakTo(page: Page): Promise<Speaker> {
   return {
     utter: () => speakWhile(async () => {}),
     speakWhile,
-    hasListened,
+    untilListened,
     isHeard: async () => (await inPage(({ openMicrophones }) => openMicrophones())) > 0,
     answers: () => inPage(({ spokenAnswers }) => spokenAnswers),
   };

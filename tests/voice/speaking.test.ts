@@ -225,7 +225,7 @@ test('whoever goes on to a task or types is no longer heard, and loses neither w
   await expect.poll(() => home.inputValue()).toBe('Name a tea');
 
   await ask.click();
-  await speaker.hasListened();
+  await speaker.untilListened();
   await page.keyboard.type(' with milk');
   await expect.poll(() => home.inputValue()).toBe('Name a tea with milk');
   expect(await speaker.isHeard()).toBe(false);

@@ -170,7 +170,7 @@ export function createHost(
   });
 
   const returnNotice = createReturnNotice((notice) => showNotice(notice, 'orvan-window:later-notice'));
-  const restart = connectRuntime(host, allAreas(), { isBack: returnNotice.tell, tellPerson: showNotice });
+  const restart = connectRuntime(host, allAreas(), { onBack: returnNotice.tell, tellPerson: showNotice });
   processes.frontend.onNavigationReady(
     createDamageNotices((notice) => showNotice(notice, 'orvan-window:lasting-notice')),
   );

@@ -32,7 +32,7 @@ export async function runCandidate(driver: WindowsDriver): Promise<void> {
       await whilePainting(host, () =>
         opensOnce(listPages, site.warmLinkUrl, 'Warm second-instance native page', step),
       );
-      await isLoaded(driver, site.warmLinkUrl, 'Warm second-instance native page');
+      await untilLoaded(driver, site.warmLinkUrl, 'Warm second-instance native page');
       evidence.warmSecondInstanceOpenedOnce = true;
     },
     async afterwards() {
@@ -82,7 +82,7 @@ async function runWithFixtureTab(driver: WindowsDriver, launch: FixtureLaunch): 
     await wait(checkTabsCookie, 'Native browser cookie continuity', step);
     if (url) {
       await opensOnce(running.listPages, url, 'Cold-launch link', step);
-      await isLoaded(driver, url, 'Cold native page request');
+      await untilLoaded(driver, url, 'Cold native page request');
     }
     await launch.tries?.(running);
     await staysCalm(driver, running);
@@ -130,7 +130,7 @@ async function findFixtureTab(driver: WindowsDriver, { page, listPages }: Runnin
   return driver.savedId;
 }
 
-/** One that opens a link again does so soon. */
+/** Watches for a while that no link is opened twice. A build that does so does it soon. */
 async function staysCalm({ site, release }: WindowsDriver, { host, listPages }: RunningBuild): Promise<void> {
   const end = performance.now() + release.limits.calm;
   while (performance.now() < end) {
@@ -143,7 +143,7 @@ async function staysCalm({ site, release }: WindowsDriver, { host, listPages }: 
   }
 }
 
-async function isLoaded({ site, release }: WindowsDriver, url: string, label: string): Promise<void> {
+async function untilLoaded({ site, release }: WindowsDriver, url: string, label: string): Promise<void> {
   const check = () => {
     if (!site.wasRequested(url)) throw new Error('Nothing has asked for it');
   };

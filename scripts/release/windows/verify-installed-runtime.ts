@@ -51,7 +51,7 @@ export function verifyInstalledRuntime(release: WindowsRelease): Promise<void> {
   });
 }
 
-/** Only a profile that an earlier run of this release has left may be removed, and its account goes first. */
+/** Removes the profile that an earlier run of this release has left, and no other. Its account goes first. */
 async function removeEarlierProfile(driver: WindowsDriver): Promise<void> {
   const { release, isolatedHome, control } = driver;
   const { baseline, candidate, system, toolsFolder, installedFolder } = release;

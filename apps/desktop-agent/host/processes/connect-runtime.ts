@@ -24,7 +24,7 @@ import { answerStartupChannels } from './startup-channels.ts';
 export function connectRuntime(
   host: Host,
   areas: readonly AreaParts[],
-  notices: Pick<RuntimeRestartOptions, 'isBack' | 'tellPerson'>,
+  notices: Pick<RuntimeRestartOptions, 'onBack' | 'tellPerson'>,
 ): RuntimeRestart {
   const { bridge } = host;
   const { runtime, frontend, frontendServer } = host.processes;

@@ -41,7 +41,7 @@ beforeEach(() => {
     runtime: runtime as LocalRuntime,
     fill: (_, { passive = false } = {}) => step(passive ? 'passive UI' : 'UI')(),
     windows: () => open,
-    isBack: () => void done.push('back'),
+    onBack: () => void done.push('back'),
     readStatus: async () =>
       ({ state: 'recoverable_error', message: 'The disk is full.' }) as RuntimeStartupSnapshot,
     tellPerson: (notice) => done.push(notice) > 0,

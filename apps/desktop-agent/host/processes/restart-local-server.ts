@@ -23,7 +23,7 @@ export interface RuntimeRestartOptions {
   /** Loads the UI into a window again, as that window needs it. */
   readonly fill: (window: ShellWindow, options?: Pick<FrontendLoad, 'passive'>) => Promise<void>;
   readonly windows: () => readonly ShellWindow[];
-  readonly isBack: () => void;
+  readonly onBack: () => void;
   /** How the start of the newest runtime stands. */
   readonly readStatus: () => Promise<RuntimeStartupSnapshot>;
   /** False while no window can show it. */
@@ -76,7 +76,7 @@ export function createRuntimeRestart(options: RuntimeRestartOptions): RuntimeRes
     // They ask for the runtime, too, so nobody may wait for them here.
     if (wasGivenUp) for (const window of windows()) void showAgain(window);
     runtime.link.send({ type: 'orvan-runtime:renderer-ready' });
-    options.isBack();
+    options.onBack();
   }
 
   async function startAnother(): Promise<void> {

@@ -129,8 +129,8 @@ export async function transferBrowserFocusToShell(window: ShellWindow): Promise<
 }
 
 /**
- * To be called with a question about a page, which then gets the keyboard: who presses Enter once more means the question,
- * and not what was pressed last there, perhaps by an agent.
+ * Takes the keyboard from the buttons of a page. To be called before the page gets it for a question about itself: who
+ * presses Enter once more means the question, and not what was pressed last there, perhaps by an agent.
  */
 export function letGoOfButtons(view: PageView): void {
   for (const frame of view.frames) frame.call(letGoOfButton, []).catch(() => {});

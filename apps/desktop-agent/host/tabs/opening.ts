@@ -270,12 +270,12 @@ export function createTabOpening(parts: {
       // A new view is blank already; loading that again would only leave an entry in its history.
       const { title, returning: reopened, authentication: signIn } = options;
       const { tabId, ...returning } = reopened ?? {};
-      if (tabId && url === BLANK_URL) session.isOpenAgain(tabId);
+      if (tabId && url === BLANK_URL) session.noteOpenAgain(tabId);
       if (reopened && url !== BLANK_URL) {
         tab.discardedPage = { url, title: shortText(title), faviconUrl: '', ...returning };
         if (tabId) {
           parts.leftPages.reopens(tab, tabId);
-          session.isOpenAgain(tabId);
+          session.noteOpenAgain(tabId);
         }
         navigation.restoreDiscardedBrowserView(tab);
       } else if (url !== BLANK_URL)

@@ -253,7 +253,7 @@ export function createTabClosing(parts: {
       void closeBrowserPage(id, { closedAt, window: { ...together, wasShown: id === shownId } });
   }
 
-  /** Those that nobody has opened again in another window meanwhile. */
+  /** The conversations of closed windows, but for those that somebody has opened again in another one. */
   function closedConversations(): KeptTasks {
     const all = parts.conversations();
     const openKeys = parts.windows().map((window) => parts.workspace.contextOf(window).key);

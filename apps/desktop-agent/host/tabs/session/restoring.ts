@@ -150,7 +150,7 @@ export function createTabRestoring(parts: {
       const tab = await parts.views.reviveMinimizedBrowserPage(record.id);
       const loads = tab && !record.waiting?.deferred && parts.navigation.restoreDiscardedBrowserView(tab);
       pageList.emitOpenBrowserPages();
-      if (loads) await hasLoaded(tab);
+      if (loads) await untilLoaded(tab);
     } catch (error) {
       if (store.minimizedRecord(record.id) === record && !quitting())
         hostLog.warn(`Could not restore browser tab ${record.id}: ${errorMessage(error)}`);
@@ -190,7 +190,7 @@ export function createTabRestoring(parts: {
   } satisfies TabRestoring);
 }
 
-function hasLoaded({ view }: Tab): Promise<void> {
+function untilLoaded({ view }: Tab): Promise<void> {
   return new Promise((resolve) => {
     const cancel = scheduleQuietly(end, LOADED_WITHIN_MS);
     const off = view.on('loading', (loading) => loading || end());

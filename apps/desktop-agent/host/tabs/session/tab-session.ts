@@ -64,7 +64,7 @@ export interface TabSession {
   readonly recentlyClosed: readonly ClosedTab[];
   keepRecentlyClosed(closed: readonly ClosedTab[]): void;
   /** The tab that had this id is among the open ones again, so the next save has it only there. */
-  isOpenAgain(closedId: string): void;
+  noteOpenAgain(closedId: string): void;
   /**
    * What is on screen when the window comes back: the tab selected. A private one doesn't come back, so it is the one
    * looked at before. A window that has closed owns no tabs any more: name those that it had.
@@ -292,7 +292,7 @@ export function createTabSession(parts: {
       return recentlyClosed;
     },
     keepRecentlyClosed,
-    isOpenAgain(closedId) {
+    noteOpenAgain(closedId) {
       keepRecentlyClosed(recentlyClosed.filter(({ snapshot }) => snapshot.returning.tabId !== closedId));
     },
     returningTabOf,

@@ -210,7 +210,7 @@ export function runWritingPage(
     function edited(event: Event): void {
       field.revision += 1;
       if (field.applying) return;
-      if (!isOfHistory(event)) changes.edited();
+      if (!historyInput(event)) changes.edited();
       schedule('render', 'changed');
     }
     element.addEventListener('input', (event) => field.composing || edited(event), { signal });
@@ -230,7 +230,7 @@ export function runWritingPage(
     addEventListener('keydown', (event) => changes.isAwaited() || escaped(event), { signal, capture: true });
     /** Notes that the person undoes or redoes something, by its keys or by a menu. */
     function rewind(event: Event): void {
-      const way = event instanceof KeyboardEvent ? historyKey(event) : isOfHistory(event);
+      const way = event instanceof KeyboardEvent ? historyKey(event) : historyInput(event);
       if (!way || !event.isTrusted || !event.composedPath().includes(element)) return;
       const isUndo = way === 'historyUndo';
       if (field.applying) {
@@ -266,11 +266,13 @@ export function runWritingPage(
     addEventListener('pagehide', stop, { signal });
   }
 
-  function isOfHistory(event: Event): string | undefined {
+  /** Whether an input undoes or redoes something, and which of the two. */
+  function historyInput(event: Event): string | undefined {
     const { inputType } = event as InputEvent;
     return inputType === 'historyUndo' || inputType === 'historyRedo' ? inputType : undefined;
   }
 
+  /** The same of a key. */
   function historyKey(event: KeyboardEvent): string | undefined {
     const key = parts.shortcutKey(event).toLowerCase();
     if (!(event.ctrlKey || event.metaKey) || event.altKey || (key !== 'z' && key !== 'y')) return undefined;

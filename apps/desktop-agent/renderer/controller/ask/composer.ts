@@ -84,7 +84,7 @@ export function createAskComposer(page: PageParts) {
     // Whoever presses Enter again while a file is still being read means the same message.
     const isLatest = submissions.begin();
     const atEnter = threads.get(viewId).draft;
-    const isHere = isStillHere();
+    const isHere = watchPlace();
     const isOvertaken = () => !isLatest() || !isHere();
     if (!viewId && !isAgentBuilderDraftPage(page)) return refuse(STILL_LOADING);
 
@@ -117,7 +117,8 @@ export function createAskComposer(page: PageParts) {
     ask?.(text, options);
   }
 
-  function isStillHere(): () => boolean {
+  /** Gives the test whether the person is still at the same page of the same tab. */
+  function watchPlace(): () => boolean {
     const [viewId, url] = [session.viewId(), session.readablePageUrl()];
     return () => session.viewId() === viewId && session.readablePageUrl() === url;
   }
@@ -125,7 +126,7 @@ export function createAskComposer(page: PageParts) {
   /** The conversation on screen that takes the next message; undefined when there is none, or it has been left. */
   async function findWhoAnswers(): Promise<Ask | undefined> {
     if (isAgentBuilderDraftPage(page)) return (message) => session.runAgentBuilderAssistant(message);
-    const isHere = isStillHere();
+    const isHere = watchPlace();
     const isOfTask = await showOwningTask(page, session.viewId());
     if (!isHere()) return undefined;
     if (isOfTask === false) refuse(STILL_RESTORING);

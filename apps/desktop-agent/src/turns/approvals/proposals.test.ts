@@ -221,7 +221,7 @@ test('a step says that a message failed which may change it, until one is unders
   const notes = async () => (await proposals.standings('thread-1')).map(({ note }) => note);
 
   const failed = proposals.hear('thread-1', 'To Ann instead');
-  failed.isAbout([structuredClone(steps[1]!.pendingTask) as PendingTask]);
+  failed.noteTasks([structuredClone(steps[1]!.pendingTask) as PendingTask]);
   failed.end(false);
   expect(await notes()).toEqual([null, NOT_UNDERSTOOD]);
   const again = proposals.hear('thread-1', 'Is it late?');
@@ -259,7 +259,7 @@ test('nothing is approved that a message may change which a window still keeps b
   const pressed = proposals.take(approvalToken);
   await expect.poll(noteOf).toContain('This waits');
   proposals.expectWords('thread-1', 'window-1', 2);
-  poem.isAbout([]);
+  poem.noteTasks([]);
   expect([await pressed, await noteOf()]).toEqual([null, expect.stringContaining('Not approved yet')]);
 
   poem.end(true);
@@ -292,7 +292,7 @@ test('what waits beside the proposals is approved once it is understood what was
   const words = proposals.hear('thread-1', 'Leave out the paper');
   await setTimeout(150);
   expect(heard).toBeUndefined();
-  words.isAbout([]);
+  words.noteTasks([]);
   expect(await pressed).toBe(true);
   words.end(true);
 
@@ -310,7 +310,7 @@ test('a page that the next message works on ends what was approved there, and do
   const reply = proposals.hear('thread-1', 'Make it 6');
   const taken = proposals.take(approvalToken);
   await expect.poll(() => changes.at(-1)?.note).toContain('This waits');
-  reply.isAbout([step.pendingTask].flatMap((task) => task ?? []));
+  reply.noteTasks([step.pendingTask].flatMap((task) => task ?? []));
   await proposals.withdrawPage('page');
   reply.end(true);
   expect([await taken, await stateOf(proposals, approvalToken)]).toEqual([null, 'replaced']);
@@ -325,7 +325,7 @@ test('a page that works on a correction of its step has not let it expire', asyn
   const step = testStep('Order 6 eggs', { plans: plans('eggs') });
   const corrected = (await proposals.propose(step)).standing;
   const other = (await proposals.propose(testStep('Order milk', { plans: plans('milk') }))).standing;
-  proposals.hear('thread-1', 'Make it 6').isAbout([structuredClone(step.pendingTask) as PendingTask]);
+  proposals.hear('thread-1', 'Make it 6').noteTasks([structuredClone(step.pendingTask) as PendingTask]);
   await proposals.withdrawPage('eggs');
   await proposals.withdrawPage('milk');
   expect(await stateOf(proposals, corrected.approvalToken)).toBe('replaced');

@@ -150,7 +150,7 @@ interface HeardFrom {
 
 interface HeardReply extends Reply {
   /** Resolves once it is understood whether what the person has sent before changes that step. */
-  isHeardBefore(approvalToken: string): Promise<unknown>;
+  untilHeardBefore(approvalToken: string): Promise<unknown>;
 }
 
 type Withdrawn = 'refused' | 'replaced' | 'expired';
@@ -530,15 +530,15 @@ export function createProposals(options: ProposalsOptions): Proposals {
     isAnyExpected: replies.isAnyExpected,
 
     hear(threadId, message, { wasExpected = true, turnId } = {}) {
-      const { isAbout, end: endReply, leaveEarlier } = replies.begin(threadId, wasExpected);
+      const { noteTasks, end: endReply, leaveEarlier } = replies.begin(threadId, wasExpected);
       let changed: readonly PendingTask[] | undefined;
       let isOver = false;
       const reply: HeardReply = {
-        isAbout(tasks) {
+        noteTasks(tasks) {
           changed = tasks;
-          isAbout(tasks);
+          noteTasks(tasks);
         },
-        isHeardBefore: (approvalToken) =>
+        untilHeardBefore: (approvalToken) =>
           leaveEarlier((task) => {
             const waiting = threads.get(threadId)?.proposals.filter(isWaiting).filter(belongsTo(task));
             return waiting?.some(({ standing }) => standing.approvalToken === approvalToken) ?? false;

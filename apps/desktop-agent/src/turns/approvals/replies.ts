@@ -8,7 +8,7 @@ export interface Reply {
    * Tells which waiting tasks the message goes on with, as the planner has found. Whatever else waits stays as it was
    * shown.
    */
-  isAbout(tasks: readonly PendingTask[]): void;
+  noteTasks(tasks: readonly PendingTask[]): void;
   /**
    * Ends the work on the message: its task is now as the person wants it. When it failed, nobody knows how they want
    * it.
@@ -108,7 +108,7 @@ export function createReplies(now: () => number): Replies {
       const open = (threads.get(threadId) ?? new Set()).add(reply);
       threads.set(threadId, open);
       return {
-        isAbout(tasks) {
+        noteTasks(tasks) {
           reply.tasks = tasks;
           about.resolve(tasks);
         },

@@ -21,7 +21,7 @@ function askAloud(voiceProposal = 'Send it?') {
       {
         proposals: {
           peek: async (token) => waiting.get(token) ?? null,
-          hear: () => ({ isAbout() {}, end() {}, isHeardBefore: async () => {} }),
+          hear: () => ({ noteTasks() {}, end() {}, untilHeardBefore: async () => {} }),
           expectWords() {},
         },
         refuse: async (token) => waiting.delete(token),
@@ -125,7 +125,7 @@ test('a spoken no waits for what was typed before it, and refuses nothing that h
     { approvalToken, transcript: 'Cancel', threadId },
     { proposals, refuse, interpret: async () => ({ decision: 'reject', confidence: 1 }) },
   );
-  typed.isAbout([pendingTask]);
+  typed.noteTasks([pendingTask]);
   await setImmediate();
   await proposals.propose(testStep('Mail to both', { voiceProposal: 'Send it to both?' }), [pendingTask]);
   typed.end(true);

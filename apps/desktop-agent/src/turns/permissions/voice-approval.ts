@@ -47,7 +47,7 @@ export async function voiceApprovalDecision(
     const meaning = await interpret({ message: transcript.trim(), proposal }).catch(() => ({}));
     const said = replyDecision(meaning);
     // A yes waits for that, too, when the step is taken.
-    if (said === 'reject') await reply.isHeardBefore(approvalToken);
+    if (said === 'reject') await reply.untilHeardBefore(approvalToken);
     const waiting = await proposals.peek(approvalToken);
     if (!waiting) {
       // The step was decided in another way meanwhile.

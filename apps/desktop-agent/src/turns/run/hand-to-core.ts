@@ -114,7 +114,7 @@ function createCallbacks(
   const onUnderstood: TurnCallbacks['onUnderstood'] = (planned) => {
     meaning = planned;
     if (isUnclear(waiting, planned)) return;
-    turn.reply.isAbout(continuedTasks(waiting, planned).map(({ task }) => task));
+    turn.reply.noteTasks(continuedTasks(waiting, planned).map(({ task }) => task));
   };
   const goOnWithRun: TurnCallbacks['goOnWithRun'] = async (planned) => {
     const [meant, ...others] = stepsByRun(continuedTasks(waiting, planned));

@@ -17,7 +17,7 @@ export function createChanges(parts: {
   /** Hears of a choice of the person's that the page has put into a field for them. */
   readonly choseBeside: (field: Field) => void;
   /** Hears of a field that the page has taken for its next view. */
-  readonly wasTaken: (field: Field) => void;
+  readonly noteTaken: (field: Field) => void;
 }) {
   const { fields, finder, typedInto, linesInEditor, person } = parts;
   const { isTick, isChoice, isEditor, isOutOfReach, stateOf, signsOf } = fields;
@@ -30,7 +30,7 @@ export function createChanges(parts: {
   const found = new WeakMap<Field, string>();
   /** The fields that were out of reach when the person came to the page. */
   let hidden: readonly (HTMLInputElement | HTMLSelectElement)[] = [];
-  /** Whether nobody has looked yet what the last press has chosen. */
+  /** Whether it is still to be looked at what the last press has chosen. */
   let isFresh = false;
   const surroundings = new WeakMap<Field, FieldSurroundings | undefined>();
   /** What told whose each field was when the person began to write there. */
@@ -57,7 +57,7 @@ export function createChanges(parts: {
     for (const [field, state] of atStep) {
       if (signsOf(field) === state) continue;
       for (const known of [atStep, chosen, changedFields, titles, surroundings]) known.delete(field);
-      parts.wasTaken(field);
+      parts.noteTaken(field);
       world.__orvantaForgetWriting?.(field);
     }
   }
@@ -193,7 +193,7 @@ export function createChanges(parts: {
       chosen.delete(field);
     },
     /** Notes that a field says again what it did before the person wrote there. */
-    isAsBefore(field: Field) {
+    noteAsBefore(field: Field) {
       titles.delete(field);
     },
     /** Notes that the site has a choice. It shows that from now on, unless somebody changes it there. */
@@ -212,7 +212,7 @@ export function createChanges(parts: {
       heldBack.add(field);
     },
     /** Notes that the page has sent something, so nothing is missing there. */
-    hasSent() {
+    noteSent() {
       heldBack = new WeakSet();
     },
     /** Notes that the person has sent a form. */

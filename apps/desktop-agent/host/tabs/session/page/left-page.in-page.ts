@@ -88,7 +88,7 @@ export function tellWhatIsLeft(
       sentTexts.noteUse(field, true);
       tellSoon();
     },
-    wasTaken(field) {
+    noteTaken(field) {
       sentTexts.forget(field);
       puttingBack.forget(field);
     },
@@ -141,7 +141,7 @@ export function tellWhatIsLeft(
         if (isEditor(field) && before && before.length > LONGEST_BEFORE) continue;
         const state = stateOf(field);
         if (state.trim() === before?.trim()) {
-          changes.isAsBefore(field);
+          changes.noteAsBefore(field);
           unchanged.add(field);
           continue;
         }

@@ -52,7 +52,7 @@ export function createSentTexts(parts: {
 
   /** Notes that the page has sent something: that is the field that was used last. */
   function pageHasSent(at: number): void {
-    changes.hasSent();
+    changes.noteSent();
     const last = uses.findLast(({ time }) => time <= at);
     if (!last || at > last.time + SENDS_WITHIN_MS) return;
     const { field, state } = last;
