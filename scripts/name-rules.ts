@@ -144,7 +144,7 @@ function findLeftBehind(texts: Texts): string[] {
     .map(({ file, name }) => `${file} uses "${name}" in a function that goes into the page without it.`);
 }
 
-/** A route may also be served with all others below its folder. */
+/** Routes of contracts that the runtime doesn't name. One may also be served with all others below its folder. */
 function findUnservedRoutes(texts: Texts): string[] {
   const runtime = texts.filter(([file]) => file.startsWith(RUNTIME)).map(([, text]) => text);
   const isNamed = (name: string) => runtime.some((text) => text.includes(`'${name}'`));
@@ -393,7 +393,7 @@ const bareName = (name: string) =>
     .toLowerCase()
     .replaceAll(/[-_:/\d]|s$/g, '');
 
-/** As it stands, or put together: `is-${tone}`. */
+/** Whether a name is said, as it stands or put together: `is-${tone}`. */
 function isSaid(words: ReadonlySet<string>, name: string, joint: '-' | '_'): boolean {
   const starts = [...name.matchAll(new RegExp(joint, 'g'))].map(({ index }) => name.slice(0, index + 1));
   return words.has(name) || starts.some((start) => words.has(`${start}\${`));

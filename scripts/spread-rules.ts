@@ -34,7 +34,7 @@ const OF_PAGES = /^(?:HTMLElement|typeof globalThis)$/;
 /** Where a record goes: in the place of an expression, or into what stands there. */
 type Goal = { readonly place: Expression } | { readonly into: Expression };
 
-/** In the project of this configuration file. */
+/** One line for each member that its object's type doesn't know, in the project of this configuration file. */
 export function findUnknownMembers(configFile: string): string[] {
   const api = new API();
   try {

@@ -107,7 +107,10 @@ async function bundleAll(programs: readonly (readonly string[])[], folder: strin
   };
 }
 
-/** With `inPage`, code for web pages is left out and noted there; without, each entry becomes one file by itself. */
+/**
+ * Builds the bundles of these modules. With `inPage`, code for web pages is left out and noted there; without, each
+ * entry becomes one file by itself.
+ */
 function bundle(entries: readonly string[], folder: string, inPage?: Set<string>) {
   return build({
     absWorkingDir: ROOT,

@@ -27,7 +27,9 @@ export type FormAssistancePatch = Partial<Record<PreferenceKey, boolean>>;
 /** A profile's preferences, as far as they are read here. */
 type StoredPreferences = { readonly [Key in PreferenceKey | 'passwordManagerIntroductionSeen']?: unknown };
 
-/** From a profile's preferences; read from their file as they are, switches may also be texts. */
+/**
+ * The settings of form assistance in a profile's preferences. Read from their file as they are, switches may be texts.
+ */
 export function formAssistanceSettings(stored: StoredPreferences = {}): FormAssistanceSettings {
   const settings = Object.entries(FORM_ASSISTANCE_KEYS).map(([setting, [key, initially]]) => {
     const value = Object.hasOwn(stored, key) ? stored[key] : initially;

@@ -63,7 +63,7 @@ const IS_ROW = new RegExp(ROW);
 const isNaming = (line = '') =>
   ASKS_FOR_LOGIN.test(line) || (NAMES_SECRET.test(line) && !IS_EVENT.test(line)) || IS_ROW.test(line);
 
-/** In any other text: beside what names a secret, or in the list below it. */
+/** Hides passwords in any other text: beside what names a secret, or in the list below it. */
 export function maskMadeInText(text: string, mask: Mask): string {
   const pieces = text.match(PIECE) ?? [];
   let isListed = false;

@@ -290,7 +290,7 @@ const LEADS_ON = /^,? (?:(?:and )?then|(?:und )?dann)(?!\p{L})/iu;
 const ENDS_THERE =
   /^["'”“*`]*#?(?:[.,;:!?)]|\s*$|\s*\n|[ \t]+(?:to|for|on|at|in|into|and|or|then|by|when|if|left|right|next|behind|beside|within|from|until|zum|ab|bis|für|am|an|im|und|oder|dann|wenn|links|rechts|neben|hinter)(?!\p{L}))/iu;
 
-/** In any text, such as what a host writes: a number that is told of a lock, where it is no price and no address. */
+/** Hides numbers that are told of a lock, and are no price or address, in any text, such as what a host writes. */
 export const maskToldOfLocks = (text: string, mask: Mask): string =>
   maskCandidates(text, mask, (one) => {
     const { word, before, after } = one;

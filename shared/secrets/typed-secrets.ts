@@ -48,7 +48,10 @@ export const maskSearch = (words: string): string =>
 
 /** The secrets themselves, as they stand in the person's own message. */
 export const secretsInMessage = (message: string): string[] => listSecrets(message, maskSpoken);
-/** Those of them that are secrets in any other text, too. Few digits may be anything there, unless they were told as one. */
+/**
+ * The secrets of a message that are some in any other text, too. Few digits may be anything there, unless they were
+ * told as one.
+ */
 export const sureSecretsInMessage = (message: string): string[] => listSecrets(message, maskSurelySpoken);
 /** The secrets in any other text. */
 export const secretsInText = (text: string): string[] => listSecrets(text, maskInText);

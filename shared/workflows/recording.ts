@@ -98,7 +98,10 @@ export interface RecordedStep extends RecordedTarget {
   readonly was?: string;
   /** Enter left nothing in the field. */
   readonly emptied?: true;
-  /** The browser refused to send the form, as something was missing in it. */
+  /**
+   * The step is taken back: the browser refused to send the form, as something was missing in it, or an arrow key has
+   * only led to another entry of a list.
+   */
   readonly refused?: true;
   /** Enter took it from the suggestions under a field. */
   readonly suggested?: true;

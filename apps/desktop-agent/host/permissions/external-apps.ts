@@ -45,7 +45,10 @@ export function createExternalAppPermissionController(parts: {
     if (isPending || !target || !site || hasUserInfo(site) || !context?.presented) return false;
     using document = watchDocument(tab, true);
     const { signal } = document;
-    /** Of the tab area; undefined once the page that asked is no longer the one on the screen. */
+    /**
+     * The revision of the tab area, by which a change of it is noticed. Undefined once the page that asked is no longer
+     * the one on the screen.
+     */
     const revision = () => {
       const now = getContext(tab);
       const isThere = !signal.aborted && tab.currentUrl === source && isSamePlace(context, now);

@@ -20,7 +20,9 @@ interface OpenFeed<Value> extends Feed<Value> {
 const MOST = { maxWidth: 1920, maxHeight: 1080 };
 const QUALITY = 80;
 
-/** With `latest` only the newest is kept for whoever is slow. */
+/**
+ * Values that one side hands on as they come, and the other reads. With `latest` a slow reader gets only the newest.
+ */
 function createFeed<Value>(latest: boolean, stop: () => void): OpenFeed<Value> {
   const ready: Value[] = [];
   let waiting: ((value: Value | undefined) => void) | undefined;

@@ -277,7 +277,7 @@ export function observePage(
     });
   }
 
-  /** As far as this document may know. */
+  /** Whether the page around has the keyboard, as far as this document may know. */
   function isPageActive(): boolean {
     try {
       return parent.document.hasFocus();

@@ -73,8 +73,8 @@ export async function takeLentKeyboard(live: LiveView): Promise<void> {
 }
 
 /**
- * To be called with the view that the person goes to. A keyboard that is lent goes back there, and until that has happened
- * the view must not take it: it would bring automation's key along.
+ * Has a keyboard that is lent go back to the view that the person goes to. Until that has happened the view must not
+ * take it: it would bring automation's key along.
  */
 export function claimKeyboard(live: LiveView): Promise<void> | undefined {
   const loan = loans.get(live.own);

@@ -181,7 +181,7 @@ export function followPress(live: LiveView, pressedAt: number, isLeaving: boolea
 }
 
 /**
- * To be called when the host asks for a view: what was pressed until now has led to that, and takes the keyboard nowhere else.
+ * Notes that the host asks for a view. What was pressed until now has led to that, and takes the keyboard nowhere else.
  * A press that its page has held back has yet to act.
  */
 export function outdatePresses(live: LiveView): void {
@@ -258,7 +258,10 @@ export async function untilTyped(live: Pick<LiveView, 'own'>, limitMs: number): 
 
 export const isUnderWay = ({ own }: Pick<LiveView, 'own'>): boolean => underWay.has(own);
 
-/** Who is just being given the keyboard for the person, or has been since then. Behind a dialog nobody gets it. */
+/**
+ * The view that is just being given the keyboard for the person, or has been since then. Behind a dialog nobody gets
+ * it.
+ */
 export function receiverOf(own: OwnWindow, since = Number.POSITIVE_INFINITY): LiveView | undefined {
   const isSince = (receivedAt.get(own) ?? Number.NEGATIVE_INFINITY) >= since;
   return underWay.get(own)?.receiver ?? (isSince ? lastReceivers.get(own) : undefined);

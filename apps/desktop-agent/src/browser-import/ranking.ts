@@ -162,7 +162,7 @@ export function mergeImports(
   }) as BrowserImportSummary;
 }
 
-/** Those for the sites themselves, then those that go along with them. Each command occurs once. */
+/** Suggests tasks for the sites, then tasks for what goes along with them. Each command occurs once. */
 function buildSuggestions(
   topDomains: readonly DomainScore[],
   { domainRules, companionGroups, suggestionLimit }: ChromeSuggestionPolicy,

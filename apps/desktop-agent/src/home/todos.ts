@@ -40,7 +40,9 @@ type Note = readonly [type: TodoActivityEntry['type'] | null, detail: string];
 const STOPPED: Note = ['stopped', 'Task stopped before it was done.'];
 const INTERRUPTED: Note = ['interrupted', 'Task interrupted before it was done.'];
 
-/** What the log says when a to-do gets a status. Without a type it says it only of one that was done. */
+/**
+ * What the log says when a to-do gets a status. Without a type nothing is logged, but for a to-do that was done before.
+ */
 const STATUS_NOTES: Record<TodoStatus, Note> = {
   done: ['completed', 'Task marked complete.'],
   pending: [null, 'Task reopened.'],

@@ -294,7 +294,7 @@ interface ModelReply extends ChatReply {
 /** Asks the model about one operation, with these turns after the prompt. */
 type Ask = (later: readonly ChatMessage[]) => Promise<ModelReply>;
 
-/** Of what the person asks about, what the model sees only in part. A page or message may have come so. */
+/** Which parts of what the person asks about the model sees only in part. A page or message may have come so. */
 function partsRead(shown: Material, whole: Material): readonly PartRead[] {
   const textIn = ({ facts }: Material, name: PartRead) => {
     if (name === 'conversationMessages') return latestTexts(facts);

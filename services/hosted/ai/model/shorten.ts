@@ -79,8 +79,8 @@ export function shorten(material: Material, share = 0.5): Material | null {
   }
 
   /**
-   * Of a conversation first the older messages get short, which keep their places: "the second story" must not become the
-   * fourth. Then they go, and then the last ones lose their ends.
+   * Shortens a conversation by one step. First the older messages get short and keep their places: "the second story"
+   * must not become the fourth. Then they go, and then the last ones lose their ends.
    */
   function shortenConversation(list: readonly unknown[], most: number): readonly unknown[] {
     const isSame = (shorter: readonly unknown[]) => JSON.stringify(shorter) === JSON.stringify(list);
@@ -162,7 +162,7 @@ function withoutDetails(snapshot: string, room: number): string {
   );
 }
 
-/** Only the beginning of what an app says of each tool: the one that is needed must not go. */
+/** Keeps the beginning of what an app says of each tool. No tool goes, as it may be the one that is needed. */
 const withBriefTools = (facts: JsonRecord): JsonRecord =>
   typeof facts.tools === 'string'
     ? { ...facts, tools: facts.tools.replace(/^(- .*\}: .{80}).{20,}$/gm, '$1…') }

@@ -103,7 +103,7 @@ export function createPasswordPrompt(parts: {
     if (active === prompt) await card.show();
   }
 
-  /** Whoever has gone to the accounts and then writes a name after all writes it in the page's field. */
+  /** Lets the person write a name after all while the accounts have the keyboard: it goes into the page's field. */
   async function letWrite(prompt: ActivePrompt, card: PageView): Promise<void> {
     await card.setKeyRules(BACK_TO_FIELD);
     card.on('key', async (press) => {

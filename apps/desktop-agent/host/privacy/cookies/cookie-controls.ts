@@ -180,7 +180,7 @@ export function createCookieControlsView(active: () => CookieControls | undefine
   });
 }
 
-/** One failing listener harms neither the change nor the others. */
+/** Tells all who listen. One that fails harms neither the change nor the others. */
 function tellAll<Value>(listeners: ReadonlySet<(value: Value) => void>, value: Value): void {
   for (const listener of [...listeners]) {
     try {

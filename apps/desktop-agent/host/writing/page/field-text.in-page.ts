@@ -272,7 +272,7 @@ export function createFieldText(
     return { start, end, text: model.text.slice(start, Math.max(start, end)) };
   }
 
-  /** Something is selected that has no place in the field's text, such as a part of a widget inside of it. */
+  /** Whether something is selected that has no place in the field's text, such as a part of a widget inside of it. */
   function hasUnmappedSelection(field: FieldHandle): boolean {
     if (field.kind !== 'contenteditable' || selected(field)) return false;
     const range = rangeIn(field.element);

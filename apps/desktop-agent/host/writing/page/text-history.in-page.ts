@@ -190,7 +190,10 @@ export function createTextHistory(
       setTimeout(() => deselect(field));
   }
 
-  /** To be called when the person undoes or redoes something. Editors with a history of their own tell nobody. */
+  /**
+   * Follows the person's own undoing and redoing: tells once the text has changed, and takes back what an editor
+   * selects with it. To be called at the keys, as editors with a history of their own tell nobody.
+   */
   async function rewind(field: FieldHandle, changed: () => void): Promise<void> {
     const before = text.read(field);
     let isChanged = false;

@@ -119,7 +119,7 @@ export function createWritingPanelHost(parts: {
     await kept;
   }
 
-  /** Whoever has gone elsewhere from the panel stays there. */
+  /** What has the keyboard now, if the person has gone there from the panel. */
   const goneTo = (window: ShellWindow) =>
     [window.page, selectedIn(window)?.view].find((one) => one?.state.focused);
 

@@ -66,7 +66,10 @@ export function createAskDock(page: PageParts) {
     await page.browser.openExistingBrowserPage(id);
   }
 
-  /** It has a question, and stands beside no tab in which the user could open a page for it. An approval needs none. */
+  /**
+   * Whether a chat has a question, and stands beside no tab in which the user could open a page for it. An approval
+   * needs none.
+   */
   const needsPage = ({ status, activePageContext, result }: AskTask) =>
     status === 'needs_input' &&
     result?.execution?.reason !== 'permission_required' &&

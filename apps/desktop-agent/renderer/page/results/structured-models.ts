@@ -86,7 +86,7 @@ function calendarViewModel(given: readonly CalendarMeeting[]): StructuredResult 
   return meetings.length > 0 ? { kind: 'calendar', meetings } : null;
 }
 
-/** Only the amounts that the answer tells: the user may have asked for one. */
+/** The balances as a card, with only the amounts that the answer tells: the user may have asked for one. */
 function balanceViewModel({ balanceBreakdown }: JsonRecord, text: string): StructuredResult | null {
   const { available, incoming } = membersOf(balanceBreakdown);
   const told = (amount: unknown) => (text.includes(textOf(amount)) ? textOf(amount) : '');

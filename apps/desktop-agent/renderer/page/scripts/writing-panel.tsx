@@ -67,7 +67,10 @@ addEventListener('input', ({ target }) => {
   emptiedDuring = isEmptied ? panel.state.status : undefined;
 });
 
-/** In the instruction it undoes what was typed there. Right after a change that is nothing. */
+/**
+ * Whether the key for undoing means what was typed in the instruction. Right after a change of the text that is
+ * nothing.
+ */
 function undoesWords({ target }: Event): boolean {
   if (!(target instanceof HTMLTextAreaElement)) return false;
   const isEmptied = emptiedDuring === panel.state.status && document.queryCommandEnabled('undo');

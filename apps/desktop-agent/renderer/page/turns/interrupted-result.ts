@@ -6,8 +6,8 @@ import { INTERRUPTED, INTERRUPTED_AT_WORK, unfinishedAnswer } from '#shared/turn
 import type { ApiRequest } from '../../contracts/globals/api.ts';
 import type { TaskResult } from '../../contracts/tasks/task-turn.ts';
 
-/** How the answer before stood, and what it offered. */
-const OVER = {
+/** Takes out of an execution how the answer before stood, and what that offered. */
+const WITHOUT_STANDING = {
   reason: undefined,
   outcomeUnknown: undefined,
   needsUserInput: undefined,
@@ -37,7 +37,7 @@ export function interruptedResult(
   const isOfBefore = isOfAnswerBefore(result.execution ?? {}, messages);
   const isRepeatable = written !== '' || isOnlyAnswer || isOfBefore;
   // What the answer before it may have done isn't done again by asking this anew, nor does this go on with that.
-  const known = { ...result.execution, ...(isOfBefore && OVER) };
+  const known = { ...result.execution, ...(isOfBefore && WITHOUT_STANDING) };
   const unknown = { reason: 'execution_outcome_unknown', outcomeUnknown: true, retryable: false } as const;
   const execution = hasBegun
     ? { ...known, ...unknown, message }
@@ -77,8 +77,8 @@ export async function lostTurnResult(
 }
 
 /**
- * A follow-up begins with what the answer before it was: that has ended, or waits for a button or a sign-in. Only words
- * can have been the go-ahead for anything else.
+ * Whether an execution is still that of the answer before, with which a follow-up begins. That answer has ended, or
+ * waits for a button or a sign-in: what waits for words may have got its go-ahead by the follow-up.
  */
 function isOfAnswerBefore(
   { ok, needsUserInput, needsLogin, reason }: NonNullable<TaskResult['execution']>,

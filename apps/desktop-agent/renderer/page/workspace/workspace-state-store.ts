@@ -282,7 +282,7 @@ export class WorkspaceStateStore implements WorkspaceState {
   }
 }
 
-/** Only the given fields, each brought to a value it may have. */
+/** A part of a tab's document: the given fields, each brought to a value that it may have. */
 function createTabDocumentPart(fields: Partial<Record<keyof TabDocument, unknown>>): Partial<TabDocument> {
   const document = createTabDocument(fields);
   return Object.fromEntries(Object.entries(document).filter(([field]) => Object.hasOwn(fields, field)));

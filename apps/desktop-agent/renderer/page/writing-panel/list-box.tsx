@@ -116,7 +116,7 @@ function enabledOptions(list: HTMLElement | null): HTMLButtonElement[] {
   return [...(list?.querySelectorAll<HTMLButtonElement>('[role="option"]:enabled') ?? [])];
 }
 
-/** As far as the window reaches: the list moves up over its control where there is no room below. */
+/** Puts a list below its control, or up over that where the window has no room below. */
 function placeBelow(list: HTMLElement | null, trigger: HTMLElement | null): void {
   if (!list || !trigger) return;
   const { left, bottom, width } = trigger.getBoundingClientRect();

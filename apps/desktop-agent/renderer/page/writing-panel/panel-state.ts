@@ -150,8 +150,8 @@ export function createPanelController(api: WritingPanelApi, draw: (state: PanelS
   }
 
   /**
-   * Whoever pressed a button goes on in their text. Whoever is in the instruction stays there: the next one that they
-   * type must not end up in their text.
+   * Gives the keyboard back to the text after a press of a button. Whoever is in the instruction stays there: the next
+   * one that they type must not end up in their text.
    */
   function returnKeyboard(): void {
     const { activeElement: focused } = document;

@@ -48,7 +48,7 @@ async function secretPlaces(page: Page, secrets: readonly string[]) {
   return { width: found[0]?.width ?? 0, places: found.flatMap(({ places }) => places) };
 }
 
-/** In the viewport of the page, whichever frame they are in. */
+/** Where the secrets of a frame stand, in the viewport of the whole page. */
 async function placesInFrame(frame: Frame, secrets: readonly string[]) {
   const found = await ask(() => frame.evaluate(withHelper(isSecretField, findSecretPlaces), secrets));
   const { width = 0, places = [] } = found ?? {};

@@ -82,7 +82,7 @@ export function keepPlace(isTasks: typeof isByAutomation): void {
       return (element.shadowRoot ?? (element as Partial<HTMLIFrameElement>).contentDocument)?.activeElement;
     }
 
-    /** No text goes on in a button or a box, and the next key is rarely meant for them. */
+    /** What has the keyboard, if a text can go on there. For a button or a box the next key is rarely meant. */
     function focusedText(): HTMLElement | undefined {
       const PRESSED = ['checkbox', 'radio', 'button', 'submit', 'reset', 'image', 'file'];
       const at = focused();
@@ -113,7 +113,7 @@ export function keepPlace(isTasks: typeof isByAutomation): void {
       if (!isAtWork()) until = 0;
     }
 
-    /** Only rich texts forget where it was. */
+    /** Notes where the caret is in a rich text, which forgets that itself. */
     function noteCaret({ target }: Event): void {
       const field = target as HTMLElement;
       const selection = field.ownerDocument.getSelection();

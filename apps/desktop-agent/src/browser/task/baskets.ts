@@ -1,4 +1,5 @@
-// What only fills a basket. Nobody has ordered anything by that, and it is easily taken out again.
+// Buttons and requests that only fill a basket, which are let pass without approval (`reading-barrier.ts`): nobody has
+// ordered anything by that, and it is easily taken out again.
 import type { Request } from 'playwright-core';
 
 /** The whole name of a button that puts something into a basket, perhaps with what: "Add Green tea to cart". */
@@ -9,7 +10,10 @@ const ADD =
 const ORDERING =
   /^(?:order|check|pay(?!load)|paid|purchas|buy|bought|subscri|charge|invoice|bestell|kauf|zahl|command|achat|achet|pedido|compra|pago|ordin|acquist|paga)/;
 
-/** A button may do more than it is called by: "Add to cart and pay". Addresses join their words: "placeOrder". */
+/**
+ * Whether a text speaks of ordering or paying. A button may do more than it is called by: "Add to cart and pay".
+ * Addresses join their words: "placeOrder".
+ */
 const ordersSomething = (text: string): boolean =>
   text
     .replace(/(?<=[a-z])(?=[A-Z])/g, ' ')

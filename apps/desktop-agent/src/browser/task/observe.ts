@@ -123,7 +123,10 @@ async function findOwnFocus(
 const MOST_LOOKS = 3;
 const LOOK_AGAIN_WITHIN_MS = 10_000;
 
-/** Not whole when a script has written a form anew in the midst of it. Null when a dialog has opened. */
+/**
+ * Reads what the page shows. Not whole when a script has written a form anew in the midst of it. Null when a dialog has
+ * opened.
+ */
 async function readPage({ page, hold, progress, signal }: BrowserRun) {
   progress.report('snapshot');
   // What is written from now on may be missing.

@@ -15,7 +15,9 @@ export interface UnsentPress extends HeldInput {
 
 const unsent = new WeakMap<Page, readonly UnsentPress[]>();
 
-/** Those of a document. Once the page is loaded anew it shows what is saved. */
+/**
+ * The presses of a document that were not sent. Once the page is loaded anew there are none: it shows what is saved.
+ */
 export const unsentPresses = (
   page: Page,
   { document }: Pick<HeldInput['seen'], 'document'>,

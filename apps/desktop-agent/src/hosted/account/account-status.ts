@@ -15,7 +15,7 @@ export function createAccountStatus(
   { getCredential }: Pick<Credentials, 'getCredential'>,
   { isRecoveryRequired }: Pick<AccountSession, 'isRecoveryRequired'>,
 ) {
-  /** As the service describes it. Null without access. */
+  /** The account as the service describes it. Null without access. */
   async function hostedAccountStatus() {
     const reply = await requestAccount('/auth/v1/account', { identify: true });
     if (reply && !reply.ok) throw brokerReplyError(reply, 'Could not load account status.');

@@ -42,7 +42,7 @@ export function minuteOfDay(instant: number, timeZone = systemCalendarTimeZone()
   return Math.floor(wallTimeAt(instant, timeZone) / 60_000) % DAY_MINUTES;
 }
 
-/** By their start; what lasts all day comes last. */
+/** Meetings by their start; what lasts all day comes last. */
 export function inOrder(meetings: readonly CalendarMeeting[]): CalendarMeeting[] {
   const start = ({ startMinutes }: CalendarMeeting) => startMinutes ?? DAY_MINUTES;
   return meetings.toSorted((one, other) => start(one) - start(other));

@@ -78,7 +78,7 @@ export function sanitizeToolResult(result: unknown): McpToolResult {
   };
 }
 
-/** What comes as a file: its text when it has one, else a word on what it was, so that nobody takes it for nothing. */
+/** A file in words: its text when it has one, else what it was, so that nobody takes it for nothing. */
 function inWords(item: unknown): unknown {
   const { type, resource, mimeType } = membersOf(item);
   const file = membersOf(resource);

@@ -49,7 +49,7 @@ export function createWorkflowLibrary(tools: LibraryTools) {
     return (await listStored()).find(fits) ?? (await loadSiteWorkflows(tools)).find(fits) ?? null;
   }
 
-  /** Then none is guessed. */
+  /** Whether several of the user's workflows fit that have steps. None is guessed then. */
   async function areSeveralMeant(isMeant: (workflow: WorkflowDefinition) => boolean): Promise<boolean> {
     const own = (await userWorkflows.listUserWorkflows()).filter(isMeant);
     return own.filter((workflow) => workflowImplementationRank(workflow) > 1).length > 1;

@@ -221,7 +221,7 @@ async function isLetIn(stage: Stage, start: RecordedStep): Promise<boolean> {
 const isSignInPage = async (page: Page) =>
   isAuthenticationPageUrl(page.url()) && (await asksToSignIn(page, false));
 
-/** A site whose session has ended may ask for the password at any address. */
+/** Whether any frame shows a field to sign in. A site whose session has ended may do that at any address. */
 async function asksToSignIn(page: Page, onlyPassword: boolean): Promise<boolean> {
   const asked = page.frames().map((frame) => {
     // A busy page answers late. One that a site embeds may never answer.

@@ -103,7 +103,10 @@ interface Work {
   readonly isLongerTask: boolean;
 }
 
-/** Only one action can wait for the person. A longer task is planned anew when they have answered. */
+/**
+ * Tells whether a plan is one action or a longer task. Only a single action can wait for the person. A longer task is
+ * planned anew when they have answered.
+ */
 function workOf({ plan, steps, facts, isQuestion }: Draft): Work {
   const [only = { action: ANSWER }] = steps.length === 1 ? steps : [];
   const dropsRest = plan.drops_rest || plan.refuses_pending;

@@ -31,7 +31,7 @@ export function say(id: Parameters<ReturnType<typeof calendarControls>['patch']>
   calendarControls().patch(id, { children });
 }
 
-/** Without a label its name is what it shows. */
+/** Sets the calendar's button in the sidebar. Without a label, screen readers read what it shows. */
 function showInSidebar(status: string, label?: string, title = 'Google Calendar'): void {
   say('sidebar-calendar-status', status);
   calendarControls().patch('sidebar-calendar', { 'aria-label': label, title });

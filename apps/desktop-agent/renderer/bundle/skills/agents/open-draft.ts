@@ -86,7 +86,7 @@ export function createOpenDraft({ store, page, show }: OpenDraftParts) {
     return sendChanges({ ...changes, draftId: draft.id });
   }
 
-  /** Nobody should type over a text in another window that is no longer the newest. */
+  /** Gives the other windows the newest draft, so that nobody types over an older one there. */
   function tellOtherWindows(draft: PersonalAgentDraft): void {
     otherWindows?.postMessage(draft);
   }

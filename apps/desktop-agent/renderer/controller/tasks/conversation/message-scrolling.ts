@@ -50,7 +50,7 @@ export function createMessageScrolling({
     );
   }
 
-  /** As much of what stands below a message as there is room for. */
+  /** Scrolls to a message and as much of what stands below it as there is room for. */
   function scrollTogetherIntoView(message: Element | null | undefined, below: Element): void {
     scrollTo(
       message,

@@ -63,7 +63,7 @@ export function createRecordingControls(page: PageParts): TeachingOperations {
     if (title) status().setRecordingText(title, detail);
     const { name } = phase;
     const recording = name === 'recording';
-    // It ends with this page, which can't tell any more then.
+    // A recording ends with this page. By this the next one knows of its loss.
     void window.orvanBrowser?.keepUnsentFields?.(UNSAVED, recording || name === 'pending' ? { name } : {});
     status().setFlags({
       isTeaching: name === 'teaching',

@@ -78,7 +78,7 @@ export function createMarketReportRequester(
   }
 }
 
-/** In milliseconds; 0 for a report that must not serve again. */
+/** Until when a report may serve again, in milliseconds; 0 for one that must not. */
 function servesUntil({ ok, cacheUntil, policyRevision = null }: Report, revision: string | null): number {
   if (ok !== true || (policyRevision !== null && policyRevision !== revision)) return 0;
   return Date.parse(textOf(cacheUntil)) || 0;
