@@ -200,10 +200,13 @@ it.each([
   expect(ran).toEqual(['Baker']);
 });
 
-it('gives a personal agent what was pressed while it still greeted', async () => {
+it.each([
+  ['a personal agent', { action: 'personal_agent' }],
+  ['a new chat about a website', { action: 'sandboxed_browser_steps', initialMessageRole: 'assistant' }],
+])('gives %s what was asked while it still greeted', async (_, greeting) => {
   const { queue, state, ran } = openQueue();
   queue.enqueue('a', 'What shall we talk about?');
-  const execution = { action: 'personal_agent', needsUserInput: true } as const;
+  const execution = { ...greeting, needsUserInput: true };
   Object.assign(state, { isWorking: false, result: { status: 'needs_input', execution } });
   expect(queue.drain()).toBe(true);
   await settled();

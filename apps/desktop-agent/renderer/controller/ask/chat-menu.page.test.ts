@@ -17,6 +17,7 @@ test.for([
   vi.stubGlobal('OrvanRenderer', { getFeature: () => idle({}), surfaceState: () => idle({}) });
   vi.stubGlobal('orvanBrowser', { setPageTaskOwner: async () => ({ ok: true }) });
   const toThisPage = vi.fn();
+  const drain = vi.fn();
   const task = { currentTaskId: '' };
   const { startWebsiteThread } = createChatMenu({
     lifetime: idle({}),
@@ -47,8 +48,11 @@ test.for([
       },
     },
     history: { saveCurrentTaskHistory: async () => ({}) },
+    followUps: { drain },
   } as unknown as PageParts);
 
   expect(await startWebsiteThread()).toBe(true);
   expect([document.activeElement?.id, toThisPage.mock.calls.length]).toEqual([focused, 0]);
+  // What was asked before the chat had its page.
+  expect(drain).toHaveBeenCalledWith('new');
 });

@@ -152,6 +152,8 @@ function createWebsiteThread(page: PageParts): () => Promise<boolean> {
     if (taskTabs.nativeOwnershipTransferPending(viewId))
       taskTabs.endNativeOwnershipTransfer(viewId, owner.taskId);
     isStarting = false;
+    // What was asked meanwhile is about the page, which the chat has only now.
+    if (owner.taskId) page.followUps.drain(owner.taskId);
     // The host still knows the page as the former task's.
     if (!owner.taskId) await page.browser.refreshOpenBrowserPages();
     return owner.taskId !== undefined;

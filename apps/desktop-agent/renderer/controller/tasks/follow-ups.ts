@@ -125,6 +125,13 @@ const isBusy = (page: PageParts, taskId: string) =>
   feature('proposals').isRunning(taskId) ||
   page.connections.isConnecting(taskId);
 
+/** Whether the task on screen is a new chat that doesn't have its page yet. */
+function isTakingOverPage({ stores: { task, taskTabs, browser } }: PageParts, taskId: string): boolean {
+  const { activeBrowserViewId } = browser.snapshot();
+  const isOnScreen = task.snapshot().currentTaskId === taskId;
+  return isOnScreen && taskTabs.nativeOwnershipTransferPending(activeBrowserViewId ?? '');
+}
+
 const isAgentBeginning = (taskId: string) => feature('agentDocument').isBeginning(taskId);
 
 const asksUser = (answer: ReturnType<PageParts['stores']['task']['snapshot']>['currentExecution']) =>
@@ -253,7 +260,8 @@ export function createFollowUps(page: PageParts): FollowUpQueue {
       task: {
         currentId: () => task.snapshot().currentTaskId,
         isShown: () => page.browser.selectedTaskStays(),
-        isWorking: (taskId) => isAgentBeginning(taskId) || isBusy(page, taskId),
+        isWorking: (taskId) =>
+          isAgentBeginning(taskId) || isBusy(page, taskId) || isTakingOverPage(page, taskId),
         isUndecided: (taskId) => feature('proposals').isWaiting(taskId),
         isBeforeGreeting(taskId) {
           const { agentDocument, snapshot } = taskTabs.get(taskId) ?? {};

@@ -16,8 +16,9 @@ const QUESTIONS = [
  */
 export function asksInWords(result: TaskResult | null | undefined): boolean {
   const { status, execution } = result ?? {};
-  // A personal agent that greets takes whatever was said to it, also before.
+  // A personal agent that greets takes whatever was said to it, also before. So does a new chat about a website.
   if (execution?.action === 'personal_agent') return false;
+  if (execution?.action === 'sandboxed_browser_steps' && execution.initialMessageRole) return false;
   const isQuestion = !execution?.reason || isOneOf(execution.reason, QUESTIONS);
   return status === 'needs_input' && isQuestion && !execution?.needsLogin;
 }
