@@ -106,7 +106,7 @@ export const TOKEN_PARAMETER = '(?<!(?:page|next|continuation|sync|cursor)[_-]?)
 const LISTED_CODES =
   '(?<![a-z])(?:calling|cpt|hcpcs|naics|sic|ascii|unicode|swift|iata|icao|iso|ean|upc|plu|sku|dtc|obd2?|sap(?: transaction)?)[ -]codes?|(?:farb|strich|scan|char|geo)-?codes?|(?<![a-z])t-?codes?|(?<=(?:what does|was bedeutet) (?:(?:the|der) )?)key[ -]?codes?';
 /** Codes that everybody may read. */
-export const OTHER_CODES = `(?:${LISTED_CODES}|(?:zip|post|postal|flight|train|tracking|model|part|reservation|area|country|dial|discount|promo|coupon|voucher|booking|confirmation|error|exit|status|item|product|tax|colou?r|dress|source|hex|https?)[ _-]?codes?|(?<![a-z])(?:diall?ing|exam|engine|ingredient|sort|fault|ral|hs|icd|course|cost|project|paint)[ -]codes?|(?:gutschein|rabatt|buchungs|fehler|quell)-?codes?|c[oó]digo postal|code postal|(?:en|de|op|uni|bar|post|byte|qr-?)code[ds]?)`;
+export const OTHER_CODES = `(?:${LISTED_CODES}|(?:zip|post|postal|flight|train|tracking|model|part|reservation|ticket|reference|area|country|dial|discount|promo|coupon|voucher|booking|confirmation|error|exit|status|item|product|tax|colou?r|dress|source|hex|https?)[ _-]?codes?|(?<![a-z])(?:diall?ing|exam|engine|ingredient|sort|fault|ral|hs|icd|course|cost|project|paint)[ -]codes?|(?:gutschein|rabatt|buchungs|reservierungs|ticket|referenz|produkt|fehler|quell)-?codes?|c[oó]digo postal|code postal|(?:en|de|op|uni|bar[ -]?|post|byte|qr[ -]?)code[ds]?)`;
 
 /** "Password resets", "the login page": something about secrets. */
 export const OTHER_NOUNS =
@@ -115,7 +115,7 @@ export const OTHER_NOUNS =
 /** "My code returns 1034", "the code in line 12 prints …" */
 const OF_PROGRAM = String.raw`(?: (?:in|on) [^.!?\n]{1,15})? (?:that |which |should )?(?:(?:prints?|returns?|outputs?|gives?|liefert)(?= \S*\d)|says? \S+ instead|crash|has \S+ (?:lines|tests))`;
 /** Any code but those, and that of an error. */
-export const SECRET_CODE = `(?<!${OTHER_CODES})(?<=code|código|codice)(?<!(?:error|failed|fehler)[^.!?\\n]{0,60})(?![a-z]| review|${OF_PROGRAM})`;
+export const SECRET_CODE = `(?<!${OTHER_CODES})(?<=code|código|codice)(?<!(?:error|failed|fehler)[^.!?\\n]{0,60})(?![a-z]| review| de r[eé]serv|${OF_PROGRAM})`;
 /** How people speak of a secret. */
 const SPOKEN_OF = [
   SECRET_NAMES,

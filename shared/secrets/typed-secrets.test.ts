@@ -34,6 +34,8 @@ test.each([
   '<label for="password">Password</label><input type="password" name="password" placeholder="Password">',
   'ALTER TABLE users ADD password VARCHAR(255) NOT NULL; docker run -u 1000:1000 -e PASSWORD=$PW app',
   'zip code 94110, area code 089, error code 500123, promo code SUMMER24, booking code X7K9QZ, exit code 137',
+  'Make a QR code 300x300 for our menu, and read the bar code 4006381333931',
+  'Reservierungscode 8XK2LM, Ticketcode XK42P9, Referenzcode AB12CD, reference code RX4471, código de reserva 9XK3LM',
   'What does keycode 229 mean? CPT code 99213, SWIFT code DEUTDEFF500, Farbcode 7016, Buchungscode X7K9QZ',
   'Reset my password at https://shop24.example/reset2, log in as admin and open page2, see invoice 4711-B.',
   'JWT tokens expire after 3600 seconds; rotate the API key every 90 days; token price 0.0042 USD; tan(45)',
