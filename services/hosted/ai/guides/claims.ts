@@ -308,7 +308,8 @@ function isLeftUndone(said: unknown): boolean {
   return /\bnot (?:been )?done\b/.test(textOf(membersOf(said).text));
 }
 
-const linesOfDone = (messages: unknown): string[] =>
+/** What the AI was told of the steps that were done, a line each. */
+export const linesOfDone = (messages: unknown): string[] =>
   listOf(messages)
     .flatMap((one) => textOf(membersOf(one).text).split('\n'))
     .filter((line) => line.includes(TOLD_AS_DONE) || line.includes(NOT_TO_REPEAT));

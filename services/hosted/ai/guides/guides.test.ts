@@ -2514,6 +2514,9 @@ test.each<[string, JsonRecord, string, string]>([
   ['add eggs for 5 euros', { text: 'eggs, 5 €' }, 'I added eggs for 5 euros.', ''],
   ['add half of the eggs', { text: '6 eggs' }, 'I added half of the eggs.', ''],
   ['give the note to Roth', { fields: { text: 'u_3' } }, 'Roth has the note.', ''],
+  ['raise the limit for eggs', { text: 'Eggs: 12' }, 'The limit for eggs is higher.', ''],
+  ['put the eggs back', { text: 'eggs' }, 'The eggs are back.', ''],
+  ['give the new one for Huber a star', { id: 'n_9002' }, 'The note for Huber has one.', ''],
   ['take the rule about eggs out', { text: 'No eggs' }, 'The rule about eggs is gone.', ''],
   ['Roth has a new phone number: 5550', { text: 'Roth 5550' }, 'Roth has the new phone number.', ''],
   ['Roths Nummer ist gestern 5550 geworden', { text: 'Roth 5550' }, 'Die Nummer von gestern steht da.', ''],
@@ -2549,7 +2552,8 @@ test.each<[string, JsonRecord, string, string]>([
     },
     { name: 'get_image', description: 'The logo' },
   ];
-  const facts = { request, transcript, tools, provider: 'Jottings' };
+  const conversationMessages = [{ text: `${TOLD_AS_DONE}: Add note (Text: Huber). It gave id: n_9002.` }];
+  const facts = { request, transcript, tools, provider: 'Jottings', context: { conversationMessages } };
   const guide = guideFor({ operation: 'selectProviderToolStepWithAI', facts, signal });
   const answer = { status: 'completed', message };
   if (word) expect(() => guide?.finish(answer, facts)).toThrow(`has "${word}"`);

@@ -9,7 +9,7 @@ import { GIVEN_BY_STEPS } from '#shared/tasks/step-output.ts';
 import type { PlannedGoal } from '#shared/turns/plan.ts';
 import { bareText } from '../model/bare-text.ts';
 import { partsAbout, valuesIn } from './answers.ts';
-import { onlyReads, tellsAsDone } from './claims.ts';
+import { linesOfDone, onlyReads, tellsAsDone } from './claims.ts';
 import {
   ANSWER_NAMES,
   alsoCalled,
@@ -357,9 +357,15 @@ function wordsIn(value: unknown): string {
     .join(', ');
 }
 
-/** What a change was about: its call, the records that this names by an id, as they were read before, and what it gave. */
+/**
+ * What a change was about: its call, the records that this names by an id, as they were read before or made by an earlier
+ * request, and what it gave.
+ */
 function aboutChange(call: ReturnType<typeof callsIn>[number], facts: AnyFacts) {
   const read = callsIn(facts).flatMap((one) => (hasChanged(one) ? [] : [one.result]));
+  const told = linesOfDone(membersOf(facts.context).conversationMessages);
+  // "It gave id: 9002."
+  const made = told.map((line) => line.replace(/\.$/, ''));
   const args = membersOf(call.arguments);
   const picks = pickedBy(textOf(call.tool), args, facts.tools);
   const ids = [
@@ -367,7 +373,7 @@ function aboutChange(call: ReturnType<typeof callsIn>[number], facts: AnyFacts) 
     // "owner: us_3" picks somebody, too.
     ...valuesIn(args).filter((value) => LONG_ID.test(value)),
   ];
-  return [call.tool, args, partsAbout(new Set(ids), read), call.result];
+  return [call.tool, args, partsAbout(new Set(ids), [...read, ...made]), call.result];
 }
 
 /**
@@ -422,14 +428,14 @@ const COUNTS = /(?<!\p{L})(?:both|two|three|four|five|beide[ns]?|zwei|drei|vier|
  * would only take time.
  */
 const COMMON =
-  /^(?:(?:add|call|cancell?|change|create|delete|look|mark|move|name|remove|save|say|tell|tick|update)(?:e?[ds]?|ing)|about|again|also|cents?|completely|dollars?|done|double|each|euros?|every|first|francs?|franken|from|half|halves|have|instead|into|just|last|latest|lists?|make|more|need|newest|next|notes?|oldest|only|others?|percent|please|pounds?|quarters?|same|some|tasks?|thanks?|that|their|them|then|there|these|they|thirds?|this|those|tomorrow|twice|want|well|what|when|which|whole|will|with|would|your|\p{L}+day|(?:jan|febr)uary|march|april|june|july|august|(?:septem|octo|novem|decem)ber|both|two|three|four|five|bitte|doppelt|drittel|eine[mnrs]?|erneut|gestern|halbe?[mnrs]?|heute|hälfte|jede[mnrs]?|letzte[mnrs]?|meine[mnrs]?|morgen|neueste[mnrs]?|nochmals?|prozent|statt(?:dessen)?|viertel|wieder|\p{L}+tag|beide[ns]?|zwei|drei|vier|fünf)$/u;
+  /^(?:(?:add|call|cancell?|change|create|delete|look|mark|move|name|remove|save|say|tell|tick|update)(?:e?[ds]?|ing)|about|again|also|back|cents?|completely|dollars?|done|double|each|euros?|every|first|francs?|franken|from|half|halves|have|instead|into|just|last|latest|lists?|make|more|need|newest|next|notes?|oldest|only|others?|percent|please|pounds?|quarters?|same|some|tasks?|thanks?|that|their|them|then|there|these|they|thirds?|this|those|tomorrow|twice|want|well|what|when|which|whole|will|with|would|your|\p{L}+day|(?:jan|febr)uary|march|april|june|july|august|(?:septem|octo|novem|decem)ber|both|two|three|four|five|bitte|doppelt|drittel|eine[mnrs]?|erneut|gestern|halbe?[mnrs]?|heute|hälfte|jede[mnrs]?|letzte[mnrs]?|meine[mnrs]?|morgen|neueste[mnrs]?|nochmals?|prozent|statt(?:dessen)?|viertel|wieder|zurück|\p{L}+tag|beide[ns]?|zwei|drei|vier|fünf)$/u;
 
 /**
  * What many apps call otherwise, or not at all: the delivery address is their "ship_to", the phone number their "phone",
  * and "the rule about receipts" a line of a page.
  */
 const KINDS =
-  /absatz|abschnitt|address|adress|amount|betrag|bestellung|contact|customer|datum|deadline|deliver|eintr[aä]g|e?mail|entr(?:y|ies)|extension|frist|kontakt|kunde|liefer|message|nachricht|number|nummer|order|page|paragraph|phone|preis|price|priorit|project|projekt|regel|section|seite|sentence|status|stunde|telefon|termin|title|titel|^(?:dates?|hours?|lines?|parts?|rules?|satz|text|times?|words?|zeilen?|zeit)$/;
+  /absatz|abschnitt|address|adress|amount|betrag|bestellung|contact|customer|datum|deadline|deliver|eintr[aä]g|e?mail|entr(?:y|ies)|extension|frist|kontakt|kunde|liefer|limit|message|nachricht|number|nummer|order|page|paragraph|phone|preis|price|priorit|project|projekt|regel|section|seite|sentence|status|stunde|telefon|termin|title|titel|^(?:dates?|hours?|lines?|parts?|rules?|satz|text|times?|words?|zeilen?|zeit)$/;
 
 /** Whether the plan took something for reading alone that does not sound like it. An app's refusal has its own reason. */
 function lacksWriters({ goal, request, context }: AnyFacts): boolean {
