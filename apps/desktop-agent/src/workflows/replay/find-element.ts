@@ -225,7 +225,9 @@ const namesElement = (selector = '') =>
 /** Whether what now stands in the element's place can be the same control. */
 async function isAlike(match: Locator, step: Wanted): Promise<boolean> {
   const { action, label } = step;
-  const now = label ? await labelOf(match, true) : '';
+  const now = label ? await readLabel(match, true).catch(() => null) : '';
+  // A busy page that doesn't say what stands there may have another entry there by now.
+  if (now === null) return false;
   if (label && saysSame(now, plain(label), shownIn(step))) return true;
   // Earlier recordings took the entries of a list for a part of its name.
   const isEarlier = action === 'select' && !step.options;
@@ -286,8 +288,9 @@ function saysSameButCounts(now: string, recorded: string, rows: readonly string[
 }
 
 const plain = (text: string) => oneLine(text.normalize('NFKC'), 160).trim();
-const labelOf = async (match: Locator, labels: boolean) =>
-  plain(await match.evaluate(elementLabel, { labels, typed: true }, READ).catch(() => ''));
+const readLabel = async (match: Locator, labels: boolean) =>
+  plain(await match.evaluate(elementLabel, { labels, typed: true }, READ));
+const labelOf = (match: Locator, labels: boolean) => readLabel(match, labels).catch(() => '');
 
 /** Opens the menu in which an element is hidden, by pointing at what it stands in, and finds it there. */
 export async function pointTowards(page: Page, step: Wanted): Promise<Locator | null> {

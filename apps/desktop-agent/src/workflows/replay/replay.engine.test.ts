@@ -1296,6 +1296,26 @@ test('nobody is asked to verify anything where at most the page was opened, or t
   expect(ai.planSandboxedBrowserSteps).not.toHaveBeenCalled();
 });
 
+test('while a busy page does not say what stands in its place, no other choice is taken for the recorded one', async () => {
+  await using tab = await tabs.open(`<p><label><input type="radio" id="window">Window</label>
+    <label><input type="radio" id="aisle">Aisle</label></p>`);
+  await tab.page.evaluate(() => {
+    let times = 0;
+    setTimeout(function work() {
+      for (const end = Date.now() + 1500; Date.now() < end; );
+      if (++times < 4) setTimeout(work);
+    });
+  });
+  const found = await recordedElementLocator(tab.page, {
+    action: 'check',
+    selectors: ['body > p > label:nth-of-type(1) > input'],
+    role: 'radio',
+    label: 'Aisle',
+    control: { tag: 'input', inputType: 'radio' },
+  });
+  expect(await found?.getAttribute('id')).toBe('aisle');
+});
+
 test('a navigation that a click causes is watched, with whatever id it now has', async () => {
   const link = `<a href="/orders/new5678x" onclick="history.pushState(null, '', href); out.textContent = 'Done'; return false">Orders</a>`;
   const opened: RecordedStep = { action: 'goto', url: `${tabs.site.origin}/orders/old1234x` };
