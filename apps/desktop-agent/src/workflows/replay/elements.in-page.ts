@@ -271,11 +271,24 @@ export function describeForRepair(element: Element, types: boolean): RecordedTar
     by('name'),
     tag === 'a' && by('href'),
   ].find((one) => one && document.querySelectorAll(one).length === 1);
-  if (!selector) return null;
+
+  // Most buttons have only their words. A replay takes what stands in that place if it still says the same.
+  const wordsOf = (one: Element) => ((one as HTMLElement).innerText ?? '').trim();
+  const words = wordsOf(element);
+  const isField = /^(input|textarea|select)$/.test(tag) || (element as HTMLElement).isContentEditable;
+  const isOnly = () =>
+    [...document.querySelectorAll(tag)].filter((one) => wordsOf(one) === words).length === 1;
+  if (!selector && (isField || !words || words.length > 160 || !isOnly())) return null;
+  const path: string[] = [];
+  for (let one = element; one.parentElement; one = one.parentElement) {
+    const alike = [...one.parentElement.children].filter(({ localName }) => localName === one.localName);
+    path.unshift(one.localName + (alike.length > 1 ? `:nth-of-type(${alike.indexOf(one) + 1})` : ''));
+  }
+  const place = path.join(' > ');
   return {
-    selector,
+    ...(selector ? { selector } : { selector: place, selectors: [place] }),
     pageUrl: location.href,
-    label: element.getAttribute('aria-label') || ((element as HTMLElement).innerText ?? '').slice(0, 160),
+    label: element.getAttribute('aria-label') || words.slice(0, 160),
     control: {
       tag,
       inputType: type,

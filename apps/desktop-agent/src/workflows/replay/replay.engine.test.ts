@@ -1445,15 +1445,18 @@ test('a box without a label of its own is judged by the row that it ticks', asyn
   expect(JSON.stringify(ai.verifyTaskEvidenceWithAI.mock.calls)).toMatch(/"label\W+Milk\W/);
 });
 
-test('a changed page is mended once, and the mended way is kept', async () => {
+test.each([
+  ['id', 'id="new"', '#new'],
+  ['words', '', 'body > button:nth-of-type(2)'],
+])('a changed page is mended once, and its button kept by its %s', async (_by, id, selector) => {
   const { replay, ai, page, stored } = await openReplay(
-    `<button id="new" ${SAYS_DONE}>Show all</button>${OUT}`,
+    `<button>Help</button><button ${id} ${SAYS_DONE}>Show all</button>${OUT}`,
     [click('More')],
   );
   ai.planSandboxedBrowserSteps.mockResolvedValue(planOf({ op: 'click_text', text: 'Show all' }));
   expect(await replay()).toMatchObject({ adaptiveStepCount: 1, repairSaved: true });
   expect(await stored()).toMatchObject({
-    recording: { steps: [{ action: 'goto' }, { selector: '#new' }] },
+    recording: { steps: [{ action: 'goto' }, { selector }] },
     previousRecording: { steps: [{}, { label: 'More' }] },
   });
   await page.reload();
