@@ -1,6 +1,6 @@
 // What a replay concludes from addresses, on a site that has moved on since the recording.
 import { parseWebUrl, plainHostname } from '#shared/web/web-url.ts';
-import type { WorkflowRecording } from '#shared/workflows/recording.ts';
+import type { RecordedStep, WorkflowRecording } from '#shared/workflows/recording.ts';
 import type { BrowserPage } from '../../runtime/browser-runtimes.ts';
 
 /** Whether a page is where the recording was. The ids of things may differ, and the query may hold more. */
@@ -35,6 +35,21 @@ export function isOfRecordedKind(currentUrl: string, recordedUrl = '', linkedUrl
   const different = parts.flatMap((part, place) => (part === wanted[place] ? [] : place));
   const isInPlace = currentUrl === linkedUrl || different.every((place) => place > 1);
   return parts.length === wanted.length && isInPlace && different.length < 2;
+}
+
+/** The places of the visits that led back to where somebody had been before the last one. */
+export function returnsIn(steps: readonly RecordedStep[]): ReadonlySet<number> {
+  const returns = new Set<number>();
+  const visited = new Map<number, string[]>();
+  for (const [place, { url, tab = 0 }] of steps.entries()) {
+    const urls = visited.get(tab) ?? [];
+    visited.set(tab, urls);
+    if (!url || url === urls.at(-1)) continue;
+    if (url === urls.at(-2)) returns.add(place);
+    if (url === urls.at(-2)) urls.pop();
+    else urls.push(url);
+  }
+  return returns;
 }
 
 /** The newest open page that is at the workflow's start, else the newest of its site. */

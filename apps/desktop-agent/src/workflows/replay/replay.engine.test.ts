@@ -1347,6 +1347,29 @@ test.each([
 });
 
 test.each([
+  ['', []],
+  [', and used something there', [click('More')]],
+])('whoever opened the wrong entry first%s goes back from it in the replay, too', async (_what, used) => {
+  const url = `${tabs.site.origin}/list`;
+  const { replay } = await openReplay(
+    `<nav id="list"><a href="#Coffee">Coffee</a> <a href="#Tea">Tea</a></nav><button>More</button>${OUT}<script>
+    onhashchange = () => { list.hidden = location.hash !== ''; out.textContent = location.hash === '#Tea' ? 'Done' : ''; };
+    </script>`,
+    [
+      { action: 'goto', url },
+      click('Coffee', { role: 'link' }),
+      { action: 'goto', url: `${url}#Coffee` },
+      ...used,
+      { action: 'goto', url },
+      click('Tea', { role: 'link' }),
+      { action: 'goto', url: `${url}#Tea` },
+    ],
+    '/list',
+  );
+  expect(await replay()).toMatchObject({ url: `${url}#Tea`, completed: true, adaptiveStepCount: 0 });
+});
+
+test.each([
   ['Newest post', 'Spring'],
   ['Latest news on tea', 'Tea'],
 ])('for “%s” the entry “%s” is opened', async (name, wanted) => {

@@ -21,7 +21,7 @@ import {
 } from '../../execution/request-cancellation.ts';
 import type { RuntimeContext } from '../../runtime/browser-runtimes.ts';
 import { stepName } from '../recording/recording-format.ts';
-import { isOfRecordedKind, recordedUrlStateMatches } from './addresses.ts';
+import { isOfRecordedKind, recordedUrlStateMatches, returnsIn } from './addresses.ts';
 import { hasOwnFormat, inPresentText, TEXT_CHANGED, type Texts } from './changed-text.ts';
 import { OPTION_GONE } from './choose-option.ts';
 import { isFreeAt, linkedFrom, postsForm, showsSignInField, wasFound } from './elements.in-page.ts';
@@ -111,6 +111,7 @@ export function walkRecordedSteps(stage: Stage, steps: readonly RecordedStep[]):
 /** Does the steps from where the walk stands. */
 export async function goOnWalking(stage: Stage, walk: Walk): Promise<Walk> {
   const { steps, tabs } = walk;
+  const returns = returnsIn(steps);
   let observedThrough = -1;
   let actedAt = '';
   const pagesBefore = stage.context.pages();
@@ -137,12 +138,20 @@ export async function goOnWalking(stage: Stage, walk: Walk): Promise<Walk> {
       return act(stage, step, steps.slice(index + 1), walk);
     }
     if (index <= observedThrough) return false;
+    if (cause === 'goto' && returns.has(index)) {
+      const left = actedAt;
+      actedAt = '';
+      return goBack(stage, step, left);
+    }
     if (!isCaused) return navigate(stage, step);
     const rest = steps.slice(index);
-    const end = rest.findIndex((one) => one.action !== 'goto' || one.tab !== tab);
+    const end = rest.findIndex(
+      (one, place) => one.action !== 'goto' || one.tab !== tab || (place > 0 && returns.has(index + place)),
+    );
     const run = end < 0 ? rest : rest.slice(0, end);
     observedThrough = index + run.length - 1;
-    return observeNavigation(stage, { actedAt, ...walk }, run.at(-1) ?? step, rest[run.length]);
+    const isReturn = returns.has(observedThrough);
+    return observeNavigation(stage, { actedAt, isReturn, ...walk }, run.at(-1) ?? step, rest[run.length]);
   }
 
   for (const step of steps.slice(walk.stepIndex)) {
@@ -265,23 +274,44 @@ async function navigate(
   return true;
 }
 
+/** Goes back as the person did, who had opened another entry first. Some sites lead back by themselves. */
+async function goBack(stage: Stage, step: RecordedStep, actedAt: string): Promise<boolean> {
+  const { page, patience } = stage;
+  const left = page.url();
+  if (left === actedAt || left === step.url) return false;
+  await page.evaluate(() => history.back()).catch(() => {});
+  await poll(patience.navigation, 100, () => page.url() !== left);
+  await navigate(stage, step);
+  return true;
+}
+
 /** A navigation that an action caused is never made again: its address may hold an id of the recording's own run. */
 async function observeNavigation(
-  { page, patience, traffic }: Stage,
-  { actedAt, linkedUrl }: { readonly actedAt: string } & Pick<Walk, 'linkedUrl'>,
+  stage: Stage,
+  {
+    actedAt,
+    isReturn,
+    linkedUrl,
+  }: { readonly actedAt: string; readonly isReturn: boolean } & Pick<Walk, 'linkedUrl'>,
   { url, tab }: RecordedStep,
   next?: RecordedStep,
 ) {
+  const { page, patience, traffic } = stage;
   const isAtNewOne = async () =>
     !traffic.isLoading &&
     page.url() !== actedAt &&
     isOfRecordedKind(page.url(), url, linkedUrl) &&
     (await page.evaluate(wasFound).catch(() => false));
-  const isThere = async () => recordedUrlStateMatches(page.url(), url) || isAtNewOne();
+  // The address of an entry may be that of its list, and more.
+  const isThere = async () =>
+    (!isReturn || page.url() !== actedAt) && (recordedUrlStateMatches(page.url(), url) || isAtNewOne());
   if (await poll(patience.navigation, 100, isThere)) return true;
   if (traffic.isLoading)
     await poll(patience.slowSite, 100, async () => (await isThere()) || !traffic.isLoading);
   if (await isThere()) return true;
+  // The person did something there before they went back.
+  if (isReturn) return goBack(stage, { action: 'goto', url }, '');
+  if (next?.url && page.url() === actedAt) return false;
   if (next && (next.tab !== tab || (await recordedElementLocator(page, next)))) return false;
   throw new Error(NAVIGATION_MISSING);
 }
