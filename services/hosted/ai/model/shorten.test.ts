@@ -2,8 +2,9 @@ import { expect, test } from 'vitest';
 
 import type { AIOperation } from '#shared/ai/operations.ts';
 import { withShown } from '#shared/ai/told-words.ts';
-import type { JsonRecord } from '#shared/checks.ts';
+import { type JsonRecord, listOf, membersOf } from '#shared/checks.ts';
 import { guideFor } from '../guides/guides.ts';
+import { BROKE_OFF } from '../guides/remarks.ts';
 import { gatherMaterial } from './prompt.ts';
 import { shorten } from './shorten.ts';
 
@@ -96,6 +97,25 @@ test('of a longer conversation each text keeps its place, and can be quoted by i
   const told = JSON.stringify(shorter?.facts.conversationMessages);
   expect(told).toMatch(new RegExp(stories.join('.*')));
   expect(told.length).toBeLessThan(JSON.stringify(conversationMessages).length / 2);
+});
+
+test('the rest of an answer that broke off can be written: its end stays, and the later part of the text', () => {
+  const lines = (words: string, count: number) =>
+    Array.from({ length: count }, (_, number) => `${number}. ${words} `.padEnd(80, '.'));
+  const said = [
+    { role: 'user', text: ['Correct this text:', ...lines('The train leave', 160)].join('\n') },
+    { role: 'assistant', text: [...lines('The train leaves', 90), '', BROKE_OFF].join('\n') },
+  ];
+  const facts = { message: 'the rest please', conversationMessages: said };
+  const guide = guideFor({ operation: 'answerWithOpenAI', facts, signal: AbortSignal.abort() });
+  const first = guide && shorten(gatherMaterial(guide, facts, undefined), 0.7);
+  const [text, answer] = listOf(first?.facts.conversationMessages).map((message) => membersOf(message).text);
+  expect(text).toBe(said[0]?.text);
+  expect(answer).toMatch(/\n89\. The train leaves/);
+  const second = first && shorten(first, 0.7);
+  const [shorter] = listOf(second?.facts.conversationMessages).map((message) => membersOf(message).text);
+  expect(shorter).toMatch(/^Correct this text:.*\n90\. The train leave .*\n159\. /s);
+  expect(String(shorter).length).toBeLessThan(String(text).length);
 });
 
 test('both parts of a question are looked up in what is cut away', () => {

@@ -2,6 +2,7 @@ import { partsOf } from '#shared/ai/told-words.ts';
 import { isRecord, type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import { latestMessages } from '#shared/turns/latest-messages.ts';
 import { ORDERS } from '../guides/guide.ts';
+import { BROKE_OFF, STOPPED } from '../guides/remarks.ts';
 import { quotePassages } from '../plain/quote-passages.ts';
 import { mapMembers } from './map-members.ts';
 import type { Material } from './prompt.ts';
@@ -27,10 +28,10 @@ const MOST_QUOTED = 8;
 
 /**
  * About this share of the material, for a model whose context is too small. First goes what stands there twice, also in each
- * record of a list, and most of what an app says of its tools. Then histories lose their older part, long texts their end, except the passages that speak
- * of what the person wants, and last of all what the model has just looked up, and tools that seem not to be meant. What
- * they want stays whole, unless a guide can do with the ends of a long text in it. Null when there is nothing left to take
- * away.
+ * record of a list, what comes before the end of an answer that is to be gone on with, and most of what an app says of its
+ * tools. Then histories lose their older part, long texts their end, except the passages that speak of what the person
+ * wants, and last of all what the model has just looked up, and tools that seem not to be meant. What they want stays
+ * whole, unless a guide can do with the ends of a long text in it. Null when there is nothing left to take away.
  */
 export function shorten(material: Material, share = 0.5): Material | null {
   const { guide, facts } = material;
@@ -40,6 +41,7 @@ export function shorten(material: Material, share = 0.5): Material | null {
   const ways = [
     () => withoutRepeats(facts),
     () => withTables(facts),
+    () => withEndsOfAnswers(facts),
     () => (keepWhole.includes(TOOLS) ? facts : withBriefTools(facts)),
     () => shortenMembers(facts, [...orders, TOOLS, JUST_READ]),
     () => shortenMembers(facts, [...orders, TOOLS]),
@@ -94,7 +96,7 @@ export function shorten(material: Material, share = 0.5): Material | null {
       ...latestMessages(said, count),
     ];
     if (said.length > LAST_MESSAGES) return leave(Math.max(LAST_MESSAGES, most));
-    const shorter = list.map((item) => shortenValue(item));
+    const shorter = list.map((item) => (breaksOff(list) ? withLaterPart(item, share) : shortenValue(item)));
     return isSame(shorter) && said.length > 2 ? leave(2) : shorter;
   }
 
@@ -136,6 +138,36 @@ function briefMessage(message: unknown): unknown {
   return isLong(told) ? { ...rest, text: inBrief(partsOf(told).said) } : message;
 }
 
+/** Whether the last answer tells the person to ask for its rest. */
+function breaksOff(said: readonly unknown[]): boolean {
+  const { text, content } = membersOf(said.findLast((message) => membersOf(message).role === 'assistant'));
+  return [BROKE_OFF, STOPPED].some((remark) => textOf(text || content).includes(remark));
+}
+
+/** The rest of an answer goes on from its end, and needs the room for the text that the answer is about. */
+function withEndsOfAnswers(facts: JsonRecord): JsonRecord {
+  const said = listOf(facts.conversationMessages);
+  if (!breaksOff(said)) return facts;
+  const conversationMessages = said.map((message) =>
+    breaksOff([message]) ? mapMembers(membersOf(message), endOf) : message,
+  );
+  return { ...facts, conversationMessages };
+}
+
+const endOf = (value: unknown) =>
+  typeof value === 'string' && value.length > 2 * SHORTEST_CUT
+    ? `${BEGINNING_LEFT_OUT}\n${value.slice(-1.5 * SHORTEST_CUT).toWellFormed()}`
+    : value;
+
+/** What the person wanted, which mostly stands first, and of the text below it the part that is still to come. */
+const withLaterPart = (message: unknown, share: number) =>
+  mapMembers(membersOf(message), (value) => {
+    if (typeof value !== 'string' || value.length < 2 * SHORTEST_CUT) return value;
+    const room = Math.max(SHORTEST_CUT, Math.floor(value.length * share));
+    const first = value.slice(0, SHORTEST_CUT / 2).toWellFormed();
+    return [first, MIDDLE_LEFT_OUT, value.slice(first.length - room).toWellFormed()].join('\n');
+  });
+
 /**
  * The facts without what they tell twice: the structure of a page beside its text, and earlier views of the page that is
  * open.
@@ -170,5 +202,7 @@ const withBriefTools = (facts: JsonRecord): JsonRecord =>
 
 const QUOTED = '[From the rest, which is too long to show:]';
 const LEFT_OUT = '[The rest is left out: it is too long.]';
+const BEGINNING_LEFT_OUT = '[The beginning is left out: it is too long.]';
+const MIDDLE_LEFT_OUT = '[Some of it is left out here: it is too long.]';
 const AT_ITS_END = '[At its end:]';
 const MARKS = [QUOTED, LEFT_OUT, AT_ITS_END];
