@@ -13,8 +13,8 @@ export interface ShellForTest extends TestShell, Pick<Shell, 'application' | 'me
 
 /**
  * Shells for the tests of one file, which share an engine: its start takes longer than most of them. Each test gets a
- * folder of its own, and its windows are closed after it. With `oneWindow`, for tests that only open views in theirs, just
- * those are. An engine that a test has ended is replaced.
+ * folder of its own, and its windows are closed after it. With `oneWindow` the tests also share a window, and only the
+ * views that a test has opened in it are closed. An engine that a test has ended is replaced.
  */
 export function shellsOnOneEngine({ oneWindow = false, switches = {} } = {}): () => Promise<ShellForTest> {
   let started: TestShell | undefined;

@@ -2,14 +2,14 @@ import type { RecordedStep } from '#shared/workflows/recording.ts';
 import type { Elements } from './elements.in-page.ts';
 
 /**
- * Where a drag ended. Describing an element walks the whole document, so it waits until a press has turned
- * out to be a drag.
+ * Where a drag begins or ends. The element is described only once a press has turned out to be a drag: that walks the
+ * whole document.
  */
-type DragEnd = { readonly element: Element; readonly position: { x: number; y: number } } | null;
+type Spot = { readonly element: Element; readonly position: { x: number; y: number } } | null;
 
 /** A drag as it begins. Many lists make room for what is dragged, and move it there, before it is dropped. */
 type Drag = {
-  readonly from: NonNullable<DragEnd>;
+  readonly from: NonNullable<Spot>;
   readonly source: ReturnType<Elements['describe']>;
   readonly box: DOMRect;
   /** Of what stands in lists like its own, and of those lists. */
@@ -22,7 +22,7 @@ type Standing = { readonly element: Element; readonly box: DOMRect };
 /** A press that may become a drag. */
 interface Press {
   readonly event: PointerEvent;
-  readonly end: DragEnd;
+  readonly from: Spot;
   drag?: Drag;
 }
 
@@ -40,7 +40,7 @@ export function createDrags(parts: {
   let native: { readonly drag: Drag } | null = null;
   let isAfterDrag = false;
 
-  function beginDrag(from: DragEnd): Drag {
+  function beginDrag(from: Spot): Drag {
     if (!from) return null;
     const { element } = from;
     const kindOf = (one: Element) => `${one.localName} in ${one.parentElement?.localName}`;
@@ -71,38 +71,38 @@ export function createDrags(parts: {
    * Where it was dropped. What was moved there already lies under the pointer itself: then what stood there counts, or
    * the place in what holds it, as of a slider's handle on its track.
    */
-  function dropEnd(drag: Drag, at: Element | null, event: MouseEvent): DragEnd {
+  function dropSpot(drag: Drag, at: Element | null, event: MouseEvent): Spot {
     if (!drag || !at) return null;
     const { element } = drag.from;
     const { clientX: x, clientY: y } = event;
     const isOnItself = element.contains(at) || at.contains(element);
     const holds = (box: DOMRect) => x >= box.left && x < box.right && y >= box.top && y < box.bottom;
-    if (!isOnItself || !isMoved({ element, box: drag.box })) return dragEnd(at, event);
+    if (!isOnItself || !isMoved({ element, box: drag.box })) return spotIn(at, event);
     const stood = drag.others.filter(({ box }) => holds(box));
     const sizeOf = ({ box }: Standing) => box.width * box.height;
     const [inner] = stood.toSorted((one, other) => sizeOf(one) - sizeOf(other));
     const { element: end, box } = inner ??
       drag.around.find((one) => holds(one.box) && !isMoved(one)) ?? { element: at, box: undefined };
-    return dragEnd(end, event, box);
+    return spotIn(end, event, box);
   }
 
-  function dragEnd(
+  function spotIn(
     element: Element | null,
     { clientX, clientY }: MouseEvent,
     box = element?.getBoundingClientRect(),
-  ): DragEnd {
+  ): Spot {
     if (!element || !box || element.matches('html, body') || isSensitive(element)) return null;
     const { left, top, width, height } = box;
     const position = { x: (clientX - left) / width, y: (clientY - top) / height };
     return Object.values(position).every((part) => part >= 0 && part < 1) ? { element, position } : null;
   }
 
-  function marksText(from: DragEnd): boolean {
+  function marksText(from: Spot): boolean {
     const selection = getSelection();
     return selection?.isCollapsed === false && from?.element.contains(selection.anchorNode) === true;
   }
 
-  function emitDrag(drag: Drag, to: DragEnd): void {
+  function emitDrag(drag: Drag, to: Spot): void {
     if (!drag || !to) return;
     const source = { ...drag.source, position: drag.from.position };
     const destination = { ...describe(to.element), position: to.position };
@@ -130,12 +130,12 @@ export function createDrags(parts: {
     /** Whether a drag has just ended. The browser may tell of a click then. */
     isAfterDrag: () => isAfterDrag,
     /** Where in an element the pointer is. Undefined where nothing can be said of that. */
-    placeIn: (element: Element, event: MouseEvent) => dragEnd(element, event)?.position,
+    placeIn: (element: Element, event: MouseEvent) => spotIn(element, event)?.position,
     press(event: PointerEvent, at: Element) {
-      press = { event, end: dragEnd(at, event) };
+      press = { event, from: spotIn(at, event) };
     },
     move(event: PointerEvent) {
-      if (press && press.drag === undefined && isFar(press.event, event)) press.drag = beginDrag(press.end);
+      if (press && press.drag === undefined && isFar(press.event, event)) press.drag = beginDrag(press.from);
     },
     cancel() {
       press = null;
@@ -148,17 +148,17 @@ export function createDrags(parts: {
     },
     isDrag: (ended: Press, event: PointerEvent) => isFar(ended.event, event),
     finish(ended: Press, event: PointerEvent) {
-      if (marksText(ended.end)) return;
-      const drag = ended.drag ?? beginDrag(ended.end);
-      emitDrag(drag, dropEnd(drag, topmostAt(event), event));
+      if (marksText(ended.from)) return;
+      const drag = ended.drag ?? beginDrag(ended.from);
+      emitDrag(drag, dropSpot(drag, topmostAt(event), event));
     },
     beginNative(event: DragEvent, at: Element) {
-      native = { drag: beginDrag(dragEnd(at, event)) };
+      native = { drag: beginDrag(spotIn(at, event)) };
       press = null;
     },
     drop(event: DragEvent, at: Element) {
       const drag = native?.drag ?? null;
-      emitDrag(drag, dropEnd(drag, at, event));
+      emitDrag(drag, dropSpot(drag, at, event));
       native = null;
     },
     endNative(event: DragEvent) {
@@ -166,7 +166,7 @@ export function createDrags(parts: {
       native = null;
       // Between two entries such a list is told of no drop.
       if (drag && isMoved({ element: drag.from.element, box: drag.box }))
-        emitDrag(drag, dropEnd(drag, topmostAt(event), event));
+        emitDrag(drag, dropSpot(drag, topmostAt(event), event));
     },
   };
 }

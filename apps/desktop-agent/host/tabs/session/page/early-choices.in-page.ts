@@ -5,10 +5,10 @@ import type { LeftField } from './left-document.ts';
 import type { MetTexts } from './met-texts.in-page.ts';
 
 /**
- * Puts choices back as soon as the page has their fields, and before any of its scripts that stand behind them: what
- * the page shows in a field's place reads that only once. Runs in websites as source text.
+ * Puts choices back as soon as the page has their fields, and before its scripts that stand behind these: what the page
+ * shows in a field's place reads that only once. Runs in websites as source text.
  */
-export function putBackAsMade(
+export function putBackChoices(
   left: readonly LeftField[],
   parts: {
     readonly fields: FieldReader;

@@ -1,7 +1,7 @@
 import type { PageConnection } from '#shell/types/index.ts';
 import type { isSetForPerson, UnsentTextWorld } from '../../closing/unsent-text.in-page.ts';
 import type { createChanges } from './changes.in-page.ts';
-import type { putBackAsMade } from './early-choices.in-page.ts';
+import type { putBackChoices } from './early-choices.in-page.ts';
 import type { createEditorContent } from './editor-content.in-page.ts';
 import type { createEditorWriting } from './editor-writing.in-page.ts';
 import type { createFieldFinder } from './field-finder.in-page.ts';
@@ -35,7 +35,7 @@ export interface LeftPageParts {
   readonly createEditorContent: typeof createEditorContent;
   readonly createEditorWriting: typeof createEditorWriting;
   readonly createPuttingBack: typeof createPuttingBack;
-  readonly putBackAsMade: typeof putBackAsMade;
+  readonly putBackChoices: typeof putBackChoices;
   readonly isSecret: (field: Element) => boolean;
   readonly isSetForPerson: typeof isSetForPerson;
   readonly linesInEditor: (editor: HTMLElement) => string;
@@ -317,7 +317,7 @@ export function tellWhatIsLeft(
 
   // What the host asks for
 
-  world.__orvantaPutBackEarly = (left) => parts.putBackAsMade(left, { fields, finder, changes, metTexts });
+  world.__orvantaPutBackEarly = (left) => parts.putBackChoices(left, { fields, finder, changes, metTexts });
   world.__orvantaPutBackWhenPressed = puttingBack.whenPressed;
   world.__orvantaPutBack = (left) => {
     // On a busy machine that may come only now, and would begin anew with a page that goes on loading.

@@ -3,7 +3,7 @@ import { isSecretField } from '#shared/browser/sensitive-fields.ts';
 import type { PageScript } from '#shell/types/index.ts';
 import { changeBetween, isSetForPerson, noteUnsentText } from '../../closing/unsent-text.in-page.ts';
 import { createChanges } from './changes.in-page.ts';
-import { putBackAsMade } from './early-choices.in-page.ts';
+import { putBackChoices } from './early-choices.in-page.ts';
 import { createEditorContent } from './editor-content.in-page.ts';
 import { createEditorWriting } from './editor-writing.in-page.ts';
 import { createFieldFinder } from './field-finder.in-page.ts';
@@ -26,7 +26,7 @@ const PARTS: LeftPageParts = {
   createEditorContent,
   createEditorWriting,
   createPuttingBack,
-  putBackAsMade,
+  putBackChoices,
   isSecret: isSecretField,
   isSetForPerson,
   linesInEditor,

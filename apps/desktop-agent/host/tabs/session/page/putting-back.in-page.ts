@@ -18,8 +18,8 @@ interface EnteredText {
   takenBack: number;
 }
 
-/** The fields of a document that are being put back. */
-interface Return {
+/** One attempt to put the fields of a document back, for as long as they may still come. */
+interface Attempt {
   readonly until: number;
   readonly view: number;
   readonly address: string;
@@ -69,7 +69,7 @@ export function createPuttingBack(parts: {
   const takenBack = new WeakSet<LeftField>();
   /** What is to be put back into fields that the page doesn't have yet. */
   let missing: readonly LeftField[] = [];
-  let current: Return | undefined;
+  let current: Attempt | undefined;
   let nextLook: ReturnType<typeof setTimeout> | undefined;
   /** What is to be put back at the first press in the page, which goes on loading. */
   let wantedWhenPressed: LeftDocument | undefined;
@@ -119,7 +119,7 @@ export function createPuttingBack(parts: {
   const restOf = (left: LeftDocument): LeftDocument =>
     isBegun ? { ...left, fields: missing, parts: scrolledPlace.awaitedParts() } : left;
 
-  function begin(left: LeftDocument, waits: Return['waits']): void {
+  function begin(left: LeftDocument, waits: Attempt['waits']): void {
     const until = Date.now() + PUT_BACK_WITHIN_MS;
     current = { until, view: person.view, address: location.href, waits, isLate: false };
     wantedWhenPressed = undefined;
