@@ -135,7 +135,7 @@ function findCycles(imports: ReadonlyMap<string, readonly Import[]>): string[] {
   return faults;
 }
 
-/** People start these, or a page loads its whole folder. */
+/** Files that need no import: people start them, or a page loads their whole folder. */
 const STARTED =
   /^(?:scripts|tests|legal)\/|\/page\/scripts\/|\/public\/|\/fixtures\/|\.d\.ts$|[.-]test\.tsx?$|\.html$|^[^/]+$/;
 const NAMED = /'([^'\n]+\.tsx?)'/g;

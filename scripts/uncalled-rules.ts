@@ -12,7 +12,7 @@ const EXPORTED = /^export (?:async )?(?:function\*?|const|class) (\w+)/gm;
 const METHODS = 'shared/bridge/host-methods.ts';
 const METHOD = /^ {2}(\w+): \{/gm;
 const PAGE = /^apps\/desktop-agent\/renderer\/|\.in-page\.ts$/;
-/** People start these. */
+/** Files that people start, so nobody need call what is in them. */
 const SCRIPTS = 'scripts/';
 
 /**

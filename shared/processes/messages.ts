@@ -70,7 +70,7 @@ export interface RuntimeRequests {
   'orvan-browser:resolve-page-target': Exchange<
     { pageId: string; targetIds: readonly string[] },
     'orvan-browser:resolve-page-target-result',
-    /** Nobody can work in a page that has crashed before it is loaded anew. */
+    /** `crashed`: nobody can work in the page before it is loaded anew. */
     { available: boolean; crashed: boolean; loading: boolean; targetId: string | null }
   >;
   'orvan-browser:open-tabs': Exchange<

@@ -5,7 +5,7 @@ import { isAuthorizationAddress } from './authorization-address.ts';
 import { TOKEN_PARAMETER } from './secret-names.ts';
 import { secretsInMessage } from './typed-secrets.ts';
 
-/** Whoever has one of these is signed in, or can make up a new password. */
+/** Parameters with whose value anybody is signed in, or can choose a new password. */
 const SIGN_IN_TOKENS = [
   'accesstoken',
   'idtoken',

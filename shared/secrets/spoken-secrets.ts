@@ -128,7 +128,10 @@ const LOCKS = new RegExp(
   `${ANY_LOCK}|${OPENS}|${KEYS_IN_BOX}|${CARD}|(?<!\\p{L})(?:press(?= (?!20)\\d{4})|(?<=\\d )to open)`,
   'iu',
 );
-/** Whoever only signs in names other things as well: "Log in to the school and open the course Maths2" */
+/**
+ * What speaks of signing in. It names other things than secrets as well: "Log in to the school and open the course
+ * Maths2"
+ */
 const SIGN_IN =
   /(?<!\p{L})(?:(?:log|sign)(?: \w+)?[ -]?(?:in(?:to)?|up)|(?:melde|log(?:ge)?) (?:mich|dich|uns)|accounts?)(?!\p{L})/giu;
 const isNaming = (text: string) => SECRETS.test(text) || LOCKS.test(text);

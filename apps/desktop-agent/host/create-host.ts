@@ -33,7 +33,7 @@ import { createCredentials } from './profile/credentials/credentials.ts';
 import { createLocalProfile } from './profile/local-profile.ts';
 import { UI_PARTITION } from './windows/contract.ts';
 
-/** Pages of these are never offered to page automation. */
+/** The partitions of the application's own pages, which are never offered to page automation. */
 const OWN_PARTITIONS: ReadonlySet<string> = new Set([
   UI_PARTITION,
   TOOL_PAGE.partition,

@@ -26,7 +26,7 @@ const CONTENT_TYPES: Readonly<Record<string, string>> = Object.freeze({
   '.txt': 'text/plain; charset=utf-8',
 });
 
-/** Pages run scripts from files of their own origin only, and nobody may frame them. */
+/** The UI's pages run scripts from files of their own origin only, and nobody may frame them. */
 const RENDERER_CONTENT_SECURITY_POLICY = [
   "default-src 'self'",
   "script-src 'self'",

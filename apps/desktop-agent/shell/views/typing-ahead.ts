@@ -46,11 +46,11 @@ interface TypingAhead {
   readonly keepers: Set<LiveView>;
   /** How many kept keys a document has told of. Each counts its own. */
   readonly heard: Map<Frame, number>;
-  /** Where the key was pressed that began it. */
+  /** Where the shortcut was pressed that began it. */
   source?: LiveView;
-  /** That key goes on at once when it is pressed again. */
+  /** Pressed again, that shortcut is heard at once. */
   repeats?: boolean | undefined;
-  /** Whoever asks for yet another view meanwhile gets the rest there. */
+  /** One for each view that was asked for: with the next one, the rest of the keys goes there. */
   readonly receivers: Epoch;
   receiver?: LiveView;
   /** When the host last asked for one, by the clock that all pages share. */

@@ -44,7 +44,7 @@ const LEADS_ON_MS = 3000;
 interface Place {
   readonly url: string;
   readonly since: number;
-  /** That of the first address when the page has gone through several: it isn't visited anew with each. */
+  /** When the person came: at the first address, if the page has gone through several since. */
   readonly visitedAt: number;
   /** The page gave itself this address, without loading another document. */
   readonly isOwn: boolean;
@@ -59,7 +59,7 @@ interface Place {
   /** What the page was called at the latest press. */
   titleAtPress: string;
   pressedAt: number;
-  /** Whoever asks for this address again wants to find it, wherever it leads. */
+  /** The person asked for this address, and wants to find it again, wherever it leads. */
   isAskedFor: boolean;
   readonly isRecorded: boolean;
   /** What the address was called before this visit. */

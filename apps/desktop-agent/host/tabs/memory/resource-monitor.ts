@@ -16,7 +16,7 @@ export function createResourceMonitor<Sample>(parts: {
   /** Answers the ids of the tabs that it unloaded. */
   readonly reclaim: (pressure: MemoryPressure) => Promise<readonly string[]>;
   readonly sample: (pressure: ResourcePressure, reclaimed: readonly string[]) => Promise<Sample>;
-  /** That of the active profile, whose log gets the samples. */
+  /** The folder of the active profile, whose log gets the samples. */
   readonly profileFolder: () => string;
   readonly record: (folder: string, sample: Sample) => Promise<unknown>;
 }): ResourceMonitor {

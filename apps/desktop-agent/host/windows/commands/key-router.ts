@@ -32,7 +32,7 @@ export interface Shortcut {
   readonly take?: (origin: KeyOrigin) => Take | undefined;
   /** What is typed next is meant for the view that `run` brings to `receiveTyping`. */
   readonly leadsAway?: boolean;
-  /** Whoever presses it several times in a row goes on at once, and not only when that view is there. */
+  /** Pressed again, it is heard at once, and doesn't wait until that view is there. */
   readonly repeats?: boolean;
   /** It concerns the card that it is pressed in, also when the host hears of it only after the keyboard has left that. */
   readonly isForCard?: boolean;

@@ -19,11 +19,11 @@ export interface TourOptions {
 
 /** Leads through five places of the window. Every answer is false while no tour can be shown. */
 export interface GuidedTour {
-  /** As part of the first run, unless one has ended before. */
+  /** Begins the tour as part of the first run, unless one has ended before. */
   initializeAfterSetup(): boolean;
-  /** Because the person asked. */
+  /** Begins the tour because the person asked. */
   open(): boolean;
-  /** The person has switched to another Space. */
+  /** Hears that the person has switched to another Space. */
   completeSpaces(): boolean;
   /** Something that belongs to a step opened or closed: `spaces:popover`. */
   setExternalSurfaceOpen(key: `${TourStepId}:${string}`, isOpen: boolean): void;

@@ -64,7 +64,7 @@ const PRIVATE: readonly RegExp[] = [
   new RegExp(`^[^\\s/:]+(?:/[^/\\n]+)*/[^/\\n]*\\s[^/\\n]*\\.(?:${DOCUMENT})$`, 'i'),
 ];
 
-/** Nobody can prove to own a name that only the local network knows, so what has one mostly has no secure page. */
+/** A host of the local network. Mostly it has no secure page, as nobody can prove to own such a name. */
 const LOCAL_HOST =
   /^(?:(?:[a-z0-9_-]+\.)*localhost|\d{1,3}(?:\.\d{1,3}){3}|127(?:\.0)?\.1|(?:[\p{L}\p{M}\p{N}_-]+\.)+(?:local|lan|home|internal|home\.arpa))\.?$/iu;
 /**

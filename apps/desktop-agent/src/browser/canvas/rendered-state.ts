@@ -12,7 +12,7 @@ import { type CanvasBox, canvasAt, isElementShown, readRenderedPage } from './ca
 /** A canvas in the viewport as it looked at one observation. */
 export interface CanvasSurface extends CanvasBox {
   readonly id: string;
-  /** Whoever observes again releases it. */
+  /** Valid until the next observation, which releases it. */
   readonly element: ElementHandle;
   /** A PNG, as a data URL. */
   readonly image: string;

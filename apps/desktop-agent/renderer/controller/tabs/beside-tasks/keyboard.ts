@@ -32,7 +32,7 @@ export function createKeyboard(page: PageParts): Keyboard {
   let isWindowInFront = false;
   /** What is typed is for a tab whose document isn't there yet, and nothing here was used since. */
   let awaitsTab = false;
-  /** That was so when the mouse was pressed last: whoever opened a menu with it goes on in the tab after it. */
+  /** The same as it was when the mouse was pressed last: whoever opened a menu with it goes on in the tab after it. */
   let wasAwaited = false;
   /** This page has asked for the keyboard; a click from before that no longer gives it back. */
   const claims = createEpoch();

@@ -61,7 +61,7 @@ export function createAnswers({ view, bar, host, synthesis, aim, closeResult }: 
     get isSpeaking(): boolean {
       return speaker.isSpeaking;
     },
-    /** That of the step which the latest answer asks about, if it does. */
+    /** The token of the step that the latest answer asks about, if it does. */
     get approvalToken(): string | undefined {
       return latest?.approvalToken;
     },
