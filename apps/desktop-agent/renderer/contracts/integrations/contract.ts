@@ -15,6 +15,7 @@ export interface IntegrationsContract {
     connectionSetup: { configure(host: ConnectionSetupHost): void };
     connectionWorkflow: ConnectionWorkflowFeature;
     mcpConnectionFlow: McpConnectionFlowFeature;
+    /** All ways to connect a site: MCP servers, and APIs with a token. */
     domainMcp: SiteConnectionsFeature;
     integrationStatusController: { refreshIntegrationStatus(): Promise<void> };
   };

@@ -3,6 +3,7 @@ import type { ShownPage } from '../tabs/pages/operations.ts';
 /** Site permissions and site information. */
 export interface PermissionsContract {
   features: {
+    /** All of a site's settings and its questions for permission, not only those about notifications. */
     browserNotifications: SiteInformationFeature;
   };
 }
