@@ -371,7 +371,7 @@ async function isSwitchedAlready(
 ): Promise<boolean> {
   if (action === 'check' || checked === undefined) return false;
   const isSo = async () =>
-    (await target.evaluate(isSwitchedOn, null, { timeout: 1000 }).catch(() => null)) === checked;
+    (await target.evaluate(isSwitchedOn, null, { timeout: patience.answers }).catch(() => null)) === checked;
   if (!(await isSo())) return false;
   await comeToRest(traffic, patience, patience.typing);
   return isSo();
