@@ -16,6 +16,8 @@ export interface StepOutput {
   readonly answer?: string;
   /** What the person has to know of the answer, wherever that goes. */
   readonly remark?: string;
+  /** The same, once the person has read it beside a step that waits. */
+  readonly toldRemark?: string;
   readonly url?: string;
   readonly title?: string;
   readonly sources?: readonly unknown[];

@@ -60,16 +60,32 @@ export function foundText({ steps }: Pick<TaskPlan, 'steps'>, outputs: JsonRecor
 }
 
 /** What the person has to know of texts that went into a file or a mail. */
-export const remarksIn = (outputs: JsonRecord) =>
+const remarksIn = (outputs: JsonRecord) =>
   new Set(Object.values(outputs).flatMap((output) => textOf(readStepOutput(output).remark) || []));
+
+/** What belongs beside the button of a step, also if it was told of an earlier form of that step with the same text. */
+export function remarksBeside(step: JsonRecord, outputs: JsonRecord): ReadonlySet<string> {
+  // The description also has what was given up for another text.
+  const { description: _, ...values } = step;
+  const goesIn = (text: string) => Object.values(values).some((value) => textOf(value).includes(text));
+  const told = Object.values(outputs).flatMap((output) => {
+    const { toldRemark, answer, message } = readStepOutput(output);
+    const text = textOf(answer || message);
+    return text && goesIn(text) ? textOf(toldRemark) || [] : [];
+  });
+  return new Set([...remarksIn(outputs), ...told]);
+}
 
 /** The outputs once their `foundText` was told, with the picture. */
 export function withFoundTold({ steps }: Pick<TaskPlan, 'steps'>, outputs: JsonRecord): JsonRecord {
   const found = foundBy(steps).map(({ id }) => id);
   const told = Object.entries(outputs).map(([id, output]) => {
     if (!isRecord(output)) return [id, output];
-    const { generatedImage: _shown, remark: _told, ...rest } = output;
-    return [id, { ...rest, ...(found.includes(id) && { isTold: true }) }];
+    const { generatedImage: _shown, remark, ...rest } = output;
+    return [
+      id,
+      { ...rest, ...(textOf(remark) && { toldRemark: remark }), ...(found.includes(id) && { isTold: true }) },
+    ];
   });
   return Object.fromEntries(told);
 }

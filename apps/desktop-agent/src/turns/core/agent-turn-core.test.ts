@@ -364,6 +364,34 @@ test('a step that goes on with what another has found out has the attached files
   });
 });
 
+test('what is wrong with a text stands beside its button also when only its file gets another name', async () => {
+  const { say, plan, service } = await openTestCore();
+  const renamed = (task: object) =>
+    ({
+      status: 'ready',
+      action: 'create_workspace_file',
+      task,
+      details: { relationship: 'continue_pending' },
+    }) as const;
+  plan(
+    taskPlan(
+      step('ask', 'direct_answer', { description: 'How is the weather?' }),
+      step('save', 'create_workspace_file', { path: 'w.txt', content: '$steps.ask.output.answer' }, ['ask']),
+    ),
+    renamed({ path: 'rain.txt' }),
+    renamed({ path: 'rain.txt', content: 'Sun' }),
+  );
+  const remark = 'The text is not whole.';
+  service.reply('answerWithOpenAI', answer('It rains and', { remark }));
+  expect(await say('Note the weather')).toMatchObject({ execution: { textRemark: remark } });
+  expect(await say('Call it rain.txt')).toMatchObject({
+    execution: { reason: 'permission_required', textRemark: remark },
+  });
+  const { execution } = await say('Write only: Sun');
+  expect(execution).toMatchObject({ reason: 'permission_required' });
+  expect(execution).not.toHaveProperty('textRemark');
+});
+
 test('a reply to one step of a longer task goes on with all of it', async () => {
   const sent: unknown[] = [];
   const send: ExecuteAction = async ({ action, parameters }) => {

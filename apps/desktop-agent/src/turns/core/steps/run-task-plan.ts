@@ -10,7 +10,7 @@ import { wordsForOthers } from '../../../planner/text-for-others.ts';
 import {
   completedTaskPlanPresentation,
   foundText,
-  remarksIn,
+  remarksBeside,
   withFoundTold,
 } from '../../answers/provider-presentation.ts';
 import { mergedTaskAnswerSources } from '../../answers/unverified-answer.ts';
@@ -134,7 +134,7 @@ function stoppedPlan(
   const outputs = isWaiting ? withFoundTold(taskPlan, progress.outputs) : progress.outputs;
   const kept = { ...progress, taskPlan, outputs };
   const needsLeave = execution.reason === 'permission_required';
-  const textRemark = needsLeave && [...remarksIn(progress.outputs)].join('\n\n');
+  const textRemark = needsLeave && [...remarksBeside(task, progress.outputs)].join('\n\n');
   const { message } = execution;
   // True of this step alone, it would deny what the steps before it have done.
   const told =
