@@ -85,6 +85,22 @@ function showsControlsOnly({ observation, readOnly }: BrowserRun): boolean {
   return observation.snapshot.length > LONGEST_PAGE_TEXT && !readOnly && inventoryOf(observation).complete;
 }
 
+const MOST_NEW_TEXTS = 5;
+const LONGEST_NEW_TEXT = 200;
+
+/**
+ * The first texts that a page has got since an earlier view of it. They may be all that tells that a press has worked, and
+ * whoever doesn't see them presses again.
+ */
+export function textsSince(earlier: string, snapshot: string): string {
+  const before = new Set(earlier.split('\n').map((line) => line.trim()));
+  const isNewText = (line: string) =>
+    /^- (?:paragraph|text|status|alert|generic)\b.*: ./.test(line) && !before.has(line);
+  const lines = snapshot.split('\n').map((line) => line.trim());
+  const found = lines.filter(isNewText).slice(0, MOST_NEW_TEXTS);
+  return found.map((line) => line.slice(0, LONGEST_NEW_TEXT).toWellFormed()).join('\n');
+}
+
 function pageText(
   run: BrowserRun,
   proposal: BrowserProposal | undefined,
@@ -93,8 +109,10 @@ function pageText(
   const excerpt = proposal && browserReviewEvidence(snapshot, proposal);
   if (excerpt) return { snapshot: excerpt.snapshot, snapshotScope: excerpt.scope, snapshotTruncated: true };
   if (showsControlsOnly(run)) {
+    const { snapshot: controls } = inventoryOf(run.observation);
+    const came = run.lastInput && textsSince(run.lastInput.seen.snapshot, snapshot);
     return {
-      snapshot: inventoryOf(run.observation).snapshot,
+      snapshot: [came, controls].filter(Boolean).join('\n'),
       snapshotScope: 'controls',
       snapshotTruncated: false,
     };
