@@ -10,6 +10,7 @@ import { engineGone, shellError } from './errors.ts';
 import { BLANK_PATH } from './frame-page-server.ts';
 import { ensureInstalled } from './installation.ts';
 import { canHaveSandbox, ENGINE_FOLDER } from './launch.ts';
+import { forgetOwnLists } from './own-lists.ts';
 import { prepareProfile } from './profile-preferences.ts';
 import { forgetReadCookies, keepUnreadCookies } from './unread-cookies.ts';
 
@@ -63,6 +64,8 @@ export function createEngine(options: ShellOptions): Engine {
       // Only the first start writes, and everything else works if that fails.
       await prepareProfile(options.folder).catch(() => {});
       await keepUnreadCookies(options.folder).catch(() => {});
+      // After a crash they are still there.
+      await forgetOwnLists(options.folder).catch(() => {});
     }
     return startEngineProcess(options, switches);
   }
@@ -134,6 +137,7 @@ export function createEngine(options: ShellOptions): Engine {
       await runEndSteps();
     }
     await engine?.close();
+    if (engine) await forgetOwnLists(options.folder).catch(() => {});
   }
 
   async function runEndSteps(): Promise<void> {

@@ -120,9 +120,9 @@ test('whoever quits before the start ends the launched engine too, and may start
   await application.quit();
   expect(() => process.kill(pid, 0)).toThrow('ESRCH');
 
-  const started = application.start();
+  const refused = expect(application.start()).rejects.toThrow();
   await application.quit();
-  await expect(started).rejects.toThrow();
+  await refused;
   await application.start();
   expect(application.engine).toBeDefined();
 });

@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import { mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { insideOf } from '../../shell.ts';
 import { startTestShell, type TestShell } from '../../testing/test-shell.ts';
 import { startTestSite, type TestSite } from '../../testing/test-site.ts';
@@ -221,3 +221,20 @@ function ended(download: Download) {
   if (state.phase === 'cancelled' || state.phase === 'completed') return state;
   return new Promise((resolve) => download.on('done', resolve));
 }
+
+test('nothing that the engine keeps tells from where a file came, once it has ended', async () => {
+  await using own = await startTestShell();
+  await own.openWindow();
+  const { downloads } = own.shell.partitions.get('ui');
+  const target = { path: join(folder, 'private.txt') };
+  const download = await downloads.begin(`${site.origin}/text?key=k3y-of-this`, { referrer: '', target });
+  await vi.waitFor(() => expect(download.state.phase).toBe('completed'), { timeout: 60_000 });
+  await own.shell.application.quit();
+
+  const entries = await readdir(join(own.folder, 'engine'), { recursive: true, withFileTypes: true });
+  const files = entries
+    .filter((entry) => entry.isFile())
+    .map(({ parentPath, name }) => join(parentPath, name));
+  const texts = await Promise.all(files.map((file) => readFile(file, 'latin1')));
+  expect(files.filter((_, place) => texts[place]?.includes('k3y-of-this'))).toEqual([]);
+});
