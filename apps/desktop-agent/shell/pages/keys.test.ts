@@ -8,6 +8,7 @@ function hearLate(presses: readonly (readonly [key: string, msAgo: number])[]): 
   const closesTab = { key: 'w', control: true, take: 'before-page', leadsAway: true, repeats: true };
   vi.stubGlobal('window', { rules: [closesTab] });
   vi.stubGlobal('document', {});
+  vi.stubGlobal('Element', class {});
   const heard: string[] = [];
   let down = (_: object) => {};
   const end: Partial<IsolatedEnd> = {
@@ -34,6 +35,7 @@ function hearLate(presses: readonly (readonly [key: string, msAgo: number])[]): 
     type: 'keydown',
     location: 0,
     code: '',
+    composedPath: () => [],
     preventDefault() {},
     stopImmediatePropagation() {},
   };
