@@ -2669,6 +2669,8 @@ test.each<[string, string, JsonRecord, boolean]>([
     { transcript: [{ tool: 'wiki_page', arguments: { page: 'trips' } }] },
     false,
   ],
+  ['what there is already', 'Saves a page', {}, true],
+  ['what may be new', 'Saves a page', { request: 'Make a page about the zoo' }, false],
   ['what nothing reads', 'Overwrites the file', { tools: [] }, false],
   ['a line', 'Adds a line to the page', {}, false],
 ])('a text is read before another one takes its place: %s, "%s"', (_, description, told, isUnread) => {
@@ -2718,7 +2720,8 @@ test.each<[string, string, string, string, string]>([
     '',
   ],
   ['what the person wants gone', 'Nobody has a badge now', VPN, VPN.replace(/\n3.*/, ''), ''],
-  ['nothing of it, as it is a remark', 'Thank them for the page', VPN, 'Thank you for this page!', ''],
+  ['what is to be added alone', 'Add a rule', VPN, '4. Lock the door', '“Sign in with your badge.” and more'],
+  ['such a line in place of the only one', 'Add: fix the fence', 'Call Ben', 'Fix the fence', '“Call Ben”'],
 ])('a text that takes the place of one that was read has %s', (_, request, result, body, lost) => {
   const transcript = [{ tool: 'page', arguments: { id: 'vpn' }, result }];
   // Most tools don't say that they replace what is there.
@@ -2737,6 +2740,18 @@ test.each<[string, string, string, string, string]>([
   expect(message).toContain(`would lose ${lost}.`);
   // The person approves by what the card says.
   expect(end(membersOf(insisted)).summary).toBe(`The page, which no longer has ${lost}`);
+});
+
+test.each<[string, JsonRecord]>([
+  ['update_ticket', { status: 'on hold' }],
+  ['update_ticket', { title: 'No server on the fourth floor' }],
+  ['write_comment', { text: 'Thank you. The server is back.' }],
+])('nothing is lost where %s gives %j', (tool, args) => {
+  const transcript = [{ tool: 'show_ticket', arguments: { id: 'vpn' }, result: `Status: open\n${VPN}` }];
+  const facts = { request: 'Do it', tools: [{ name: 'show_ticket' }, { name: tool }], transcript };
+  const guide = guideFor({ operation: 'selectProviderToolStepWithAI', facts, signal });
+  const call = { status: 'tool_call', tool, arguments: { id: 'vpn', ...args }, summary: 'The ticket' };
+  expect(guide?.finish(call, facts).result).toMatchObject({ summary: 'The ticket' });
 });
 
 test('what was asked for is no proof that it was done', () => {

@@ -55,13 +55,16 @@ function rowsIn(value: unknown): string[] {
  * Whether a call puts a text in the place of one that no call has read. "Add a line to the page" makes many models give
  * only that line, and on the card it looks like what is added.
  */
-export function replacesUnread(
-  { tool, arguments: args = {} }: Call,
-  { tools, transcript }: AnyFacts,
-): boolean {
+export function replacesUnread({ tool, arguments: args = {} }: Call, facts: AnyFacts): boolean {
+  const { tools, transcript, context } = facts;
   const offered = listOf(tools).map(membersOf);
   // Which one, and its text. "A whole page as Markdown" may also be what a tool gives.
-  if (Object.keys(args).length < 2 || !replacesText(tool.name, offered)) return false;
+  if (Object.keys(args).length < 2) return false;
+  // What is only saved may be new, unless something is to be added to it.
+  const isThere = /\b(?:change|edit|modify|update)\b/.test(wordsOf(tool.name).join(' ')) || asksToAdd(facts);
+  // A call that only corrects the one that waits was asked about before.
+  const mayLose = isThere && !membersOf(context).proposedCall && putsText(tool.name, args, offered);
+  if (!mayLose && !replacesText(tool.name, offered)) return false;
   const given = Object.values(args).map(String);
   const hasRead = listOf(transcript)
     .map(membersOf)
@@ -79,6 +82,28 @@ function replacesText(name: string, offered: readonly JsonRecord[]): boolean {
   return WRITES.test(`${wordsOf(name).join(' ')} ${description}`);
 }
 
+/** Whether a tool that doesn't say so puts a text in the place of one. What it calls a title, a status or a comment is none. */
+function putsText(name: string, args: JsonRecord, offered: readonly JsonRecord[]): boolean {
+  const description = textOf(offered.find((one) => one.name === name)?.description);
+  const words = wordsOf(name).join(' ');
+  return UPDATES.test(words) && !REMARKS.test(words) && !ADDING.test(description) && textsIn(args).length > 0;
+}
+
+const UPDATES = /\b(?:change|edit|modify|put|save|set|update|write)\b/;
+const REMARKS = /\b(?:comment|message|post|reply)\b/;
+const ADDING = /^\W*(?:add|append|insert)s?\b/i;
+
+/** The arguments whose names say that they are a text: "body", "note_text" */
+const textsIn = (args: JsonRecord) =>
+  Object.entries(args).filter(
+    ([name, value]) => value && /^(?:body|contents?|html|markdown|text)$/.test(wordsOf(name).at(-1) ?? ''),
+  );
+
+const asksToAdd = ({ request, goal }: AnyFacts): boolean =>
+  /(?<!\p{L})(?:add|append|also|put|dazu|ergänz\p{L}*|hinzu\p{L}*|ajout\p{L}*|añad\p{L}*|agreg\p{L}*|aggiung\p{L}*)(?!\p{L})/iu.test(
+    valuesIn([request, membersOf(goal).outcome]).join(' '),
+  );
+
 /** "Writes a page (whole body)", "Overwrites the file", "Replaces the content of a note" */
 const TAKES_ALL =
   /\boverwrit|\b(?:complete|entire|full|whole) (?:new )?(?:body|contents?|document|file|markdown|note|page|text)\b|\breplac\w+ (?:(?:an?|its|the) )?(?:(?:complete|entire|existing|full|whole) )?(?:body|contents?|document|file|note|page)\b/i;
@@ -91,10 +116,12 @@ const READS_ONE = /(?:^|[ _-])(?:fetch|get|open|read|show|view)(?=[_-]|[A-Z]|$)/
  * the person speaks. "The server on that page is now b.example" makes small models give the changed line alone.
  */
 export function lostLines({ tool, arguments: args = {} }: Call, facts: AnyFacts): string[] {
-  const { tools, transcript, request, goal, context } = facts;
-  const takesAll = replacesText(tool.name, listOf(tools).map(membersOf));
+  const { transcript, request, goal, context } = facts;
+  const offered = listOf(facts.tools).map(membersOf);
+  const takesAll = replacesText(tool.name, offered) || putsText(tool.name, args, offered);
   if (!takesAll && !UPDATES.test(wordsOf(tool.name).join(' '))) return [];
-  const [member, text] = longestOf(args);
+  const texts = textsIn(args);
+  const [member, text] = longestOf(texts.length > 0 ? Object.fromEntries(texts) : args);
   if (text.includes(SOURCE)) return [];
   const names = valuesIn({ ...args, [member]: '' }).filter(Boolean);
   const before = listOf(transcript)
@@ -102,23 +129,25 @@ export function lostLines({ tool, arguments: args = {} }: Call, facts: AnyFacts)
     .findLast((call) => valuesIn(call.arguments).some((value) => names.includes(value)));
   if (!before) return [];
   const old = before.tool === tool.name ? before.arguments : before.result;
-  // Most tools don't say that they replace. What the app keeps under the very same name is replaced all the same, and so is
-  // a plain answer of which the new text is a version.
-  const isPlain = typeof old === 'string' && !isRecord(parseJson(old));
-  const [now, then] = [linesOf(text), linesOf(textIn(old, member, takesAll || isPlain))];
-  if (isPlain && !takesAll && !isVersionOf(now, then)) return [];
+  // What the app keeps under the very same name is replaced, whatever it is.
+  const [now, then] = [linesOf(text), linesOf(textIn(old, member, takesAll))];
   const said = wordsIn([request, membersOf(goal).outcome, membersOf(context).userRequest]);
   const lost = [...then.keys()].filter((line) => !now.has(line));
   const written = [...now.keys()].filter((line) => !then.has(line));
-  // Each new line may stand for an old one.
-  if (lost.length <= written.length) return [];
+  // Each new line may stand for an old one, but for what is to be added.
+  if (lost.length <= written.length && !asksToAdd(facts)) return [];
   return lost
+    .filter((line) => lost.length > written.length || !written.some((one) => isAlike(one, line)))
     .filter((line) => wordsIn(line).isDisjointFrom(said))
     .flatMap((line) => then.get(line) ?? [])
     .toSorted((one, other) => other.length - one.length);
 }
 
-const UPDATES = /\b(?:change|edit|modify|put|save|set|update|write)\b/;
+/** Whether a line has half the words of an earlier one, and so may be that with a change. */
+function isAlike(line: string, earlier: string): boolean {
+  const words = new Set(earlier.split(' '));
+  return 2 * words.intersection(new Set(line.split(' '))).size >= words.size;
+}
 
 const longestOf = (data: JsonRecord): [member: string, text: string] =>
   Object.entries(data)
@@ -136,24 +165,14 @@ function textIn(data: unknown, member: string, orLongest: boolean): string {
     .reduce((longest, one) => (one.length > longest.length ? one : longest), '');
 }
 
-type Lines = ReadonlyMap<string, string>;
-
 /** The lines and sentences of a text, by their words alone. */
-const linesOf = (text: string): Lines =>
+const linesOf = (text: string) =>
   new Map(
     text
       .split(/\n+|(?<=[.!?])\s+|<[^>]*>/)
       .map((line) => [(line.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? []).join(' '), line.trim()] as const)
       .filter(([words]) => /\p{L}/u.test(words)),
   );
-
-/** Whether a line of one text has half the words of a line of the other: no comment or message has. */
-const isVersionOf = (now: Lines, then: Lines) =>
-  [...now.keys()].some((line) => {
-    const words = new Set(line.split(' '));
-    const isAlike = (old: string) => 2 * words.intersection(new Set(old.split(' '))).size >= words.size;
-    return words.size > 1 && [...then.keys()].some(isAlike);
-  });
 
 const wordsIn = (data: unknown) =>
   new Set(
