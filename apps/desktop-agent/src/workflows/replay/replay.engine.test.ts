@@ -1486,6 +1486,26 @@ test.each([
   expect(await replay()).toMatchObject({ answer: 'Replayed “Do it”. Looked.', adaptiveAttemptCount: 0 });
 });
 
+test.each([
+  ['is kept with that', true],
+  ['is not kept without it', false],
+])('a way into a field of another name, for what was typed there at last, %s', async (_what, fillsIn) => {
+  const { replay, ai } = await openReplay(
+    `<label>Visitors <input id="v"></label><button ${SAYS_DONE}>Check</button>${OUT}`,
+    [
+      { action: 'click', selector: '#p', label: 'People' },
+      { action: 'fill', selector: '#p', label: 'People', value: '1' },
+      { action: 'fill', selector: '#p', label: 'People', value: '14' },
+      click('Check'),
+    ],
+  );
+  const fill = { op: 'fill_label', label: 'Visitors', value: '14' };
+  const check = { op: 'click_text', text: 'Check' };
+  ai.planSandboxedBrowserSteps.mockResolvedValue(fillsIn ? planOf(fill, check) : planOf(check));
+  expect(await replay()).toMatchObject({ completed: true, repairSaved: fillsIn });
+  expect(JSON.stringify(ai.planSandboxedBrowserSteps.mock.lastCall)).toContain('“14”');
+});
+
 test.each<[string, string, string, boolean]>([
   [
     'something that lay over the page is gone',

@@ -294,7 +294,8 @@ async function reachOutcome(
     const findWay = walk.failure ? await watchForWay(stage, walk) : async () => null;
     const pagesBefore = stage.context.pages();
     const failed = walk.failure ? steps[walk.stepIndex] : undefined;
-    const missing = failed ? whatIsMissing(failed) : '';
+    const entry = failed && entryFrom(steps.slice(walk.stepIndex));
+    const missing = entry ? whatIsMissing(entry) : '';
     const request = {
       goal: facts.requestedOutcome,
       recordedWorkflow: facts,
@@ -317,7 +318,8 @@ async function reachOutcome(
       failure = walk.failure ?? `Browser recovery could not verify the remaining steps. ${failure}`;
       break;
     }
-    const mended = witness.steps();
+    // A way without what was to be entered would be taken the next day, too.
+    const mended = !missing || enters(witness.steps(), entry) ? witness.steps() : null;
     outcome.mendedSteps = mended && outcome.mendedSteps && [...outcome.mendedSteps, ...mended];
     outcome.adaptiveStepCount += recovery.trace.length;
     const opened = stage.pageAmong(await pagesOpenedBy([stage.page], stage.context, pagesBefore));
@@ -347,6 +349,18 @@ async function reachOutcome(
   const detail = oneLine(failure || 'The live page does not prove the saved outcome.', 600);
   throw new Error(`The saved steps did not produce a verified result. ${detail}`);
 }
+
+/** What belongs in the field of the first step, by the last of the steps there: one clicks into it, and writes line by line. */
+function entryFrom([first, ...others]: readonly RecordedStep[]): RecordedStep | undefined {
+  const isThere = ({ tab, frame, selector }: RecordedStep) =>
+    tab === first?.tab && frame === first?.frame && selector === first?.selector;
+  const end = others.findIndex((step) => !isThere(step));
+  const inField = [first, ...others.slice(0, end < 0 ? undefined : end)];
+  return inField.findLast((step) => isOneOf(step?.action, ['fill', 'select'])) ?? first;
+}
+
+const enters = (steps: readonly RecordedStep[] | null, { value }: Partial<RecordedStep> = {}): boolean =>
+  value === undefined || steps?.some((step) => step.value === value) === true;
 
 /** What a step was to enter, for the AI that goes on from there. A text too long to be told whole isn't told at all. */
 function whatIsMissing(step: RecordedStep): string {
