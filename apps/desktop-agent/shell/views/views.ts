@@ -123,7 +123,7 @@ export function createViews({ engine, hub, folder, ownWindow, windows }: ViewsPa
   function hearPage(live: LiveView, frame: Frame, report: PageReport): void {
     if (report.kind === 'touched' || report.kind === 'released') live.events.emit('pressed', undefined);
     if (report.kind === 'touched') {
-      if (report.isPersons) noteClick(live.own.window);
+      noteClick(live.own.window);
       hearPress(live, report);
       live.writtenIn = frame.parent && frame;
       if (frame.parent) live.frames.main.send(PAGE_CHANNEL);
