@@ -273,9 +273,9 @@ const OPENED_WITH = new RegExp(
 const SIGNED_IN_WITH =
   /(?<!\p{L})(?:(?:with|as|using|mit|als)[ \t]+(?:the[ \t]+)?user(?:name)?[ \t]+[^\s,;]+(?:,|[ \t]+(?:and|und|with|mit))|(?:s(?:sh|cp|ftp)[ \t]+\S+@\S+|(?:(?:un)?lock|(?:de|en)crypt|protect|(?:ent|ver)schlüssele)[ \t][^.,!?;\n]{1,60}|(?:laptop|computer|notebook|tablet|pc|mac)[ \t]+(?:opens|unlocks))[ \t]+(?:with|using|mit))[ \t]+["'„“(*\x60]*$/iu;
 const ENDS_CLAUSE = /^["'”“*`)]*#?(?:[.,;:!?)]|\s*$|\s*\n|[ \t]+(?:and|then|und|dann|auf|aus)(?!\p{L}))/iu;
-/** "Enter 4473 at the gate" */
+/** "Enter 4473 at the gate", "enter the customer code 4473 at the gate" */
 const ENTERS =
-  /(?<!\p{L})(?:enter|type|press|dial|(?:key|punch|tap|put|type)(?:s|es)? in|gib|tippe?)[ \t]+["'„“(*`]*$/iu;
+  /(?<!\p{L})(?:enter|type|press|dial|(?:key|punch|tap|put|type)(?:s|es)? in|gib|tippe?)[ \t]+(?:(?:the|my|our|den)[ \t]+(?:\p{L}+[ \t]+)?code[ \t]+)?["'„“(*`]*$/iu;
 const AT_LOCK_BEHIND = new RegExp(
   String.raw`^["'”“*\x60)]*#?[ \t]+(?:at|on|into|an|am)[ \t]+(?:(?:the|der|die|das)[ \t]+)?${ANY_LOCK}`,
   'iu',

@@ -26,7 +26,7 @@ const MORE_PLACES =
 const CODE = String.raw`(?<![a-z] )\bcode|(?<=\b(?:the|an?|my|our|your|this|use|enter|with|der|den|mein|dein|ihr|le|mon|el|il|o) |\b(?:your|dein|ihr) [a-z]{2,20} )(?:code|código|codice)`;
 const FOR_LOCK = `(?:for|to|of|at|f(?:ü|ue)rs?|vo[nm]|a[nm]|zu[rm]?) (?:(?:the|my|our|die|das|den|der|dem|meine?[mnr]?|unsere?[mnr]?) )?(?:[a-z]{2,10} )?(?:${LOCKS}|phone|${PLACES}|${MORE_PLACES}|${LOCKS_IN_GERMAN})(?![a-z])`;
 export const ANY_LOCK = `(?<![a-zäöü])(?:(?:[a-z]{2,10} )?(?:${LOCKS}|i?phone|keypad)|${LOCKS_IN_GERMAN})(?![a-zäöü])`;
-const OPENING = `mfa|(?:two|2)[ -]?factor|authenticator|(?<=\\bmy )phone|screen[ -]?time|${PLACES}|verifi?cati?on|security|access|entry|unlock|reset|log-?in|sign-?in|check-?in|sms|2fa|one[ -]?time|iphone|ipad|${LOCKS}`;
+const OPENING = `(?<!(?:flight|booking|order|reservation) )confirmation|authentication|mfa|(?:two|2)[ -]?factor|authenticator|(?<=\\bmy )phone|screen[ -]?time|${PLACES}|verifi?cati?on|security|access|entry|unlock|reset|log-?in|sign-?in|check-?in|sms|2fa|one[ -]?time|iphone|ipad|${LOCKS}`;
 const OPENING_IN_GERMAN =
   '(?:sicherheits|geheim|kenn|best(?:ä|ae)tigungs|zugangs|(?:ent)?sperr|alarm|t(?:ü|ue)r|(?<![a-zäöü])(?:garagen|hof)?tor(?=-?code)|abhol|tresor|safe|schloss|garagen|briefkasten|handy|einmal|pr(?:ü|ue)f|sms)-?';
 
@@ -81,7 +81,7 @@ export const NAMES = {
   digits: [
     CARD_CODE,
     String.raw`(?<![a-zäöü\d])(?:(?:m|push|sim|ec|giro|karten|card)-?)?(?:pin[12]?|puk[12]?|tan|otp)(?:[ -]?(?:code|nummer|number))?(?![a-zäöü\d])`,
-    String.raw`\b(?:${OPENING}|(?<!(?:flight|booking|order|reservation) )confirmation|authentication)(?:['’]s)?[ -]?code`,
+    String.raw`\b(?:${OPENING})(?:['’]s)?[ -]?code`,
     `(?:${OPENING_IN_GERMAN})(?:code|ziffer|nummer)|geheimzahl|暗証番号`,
     String.raw`\b(?:code|código|codice) (?:de (?:la |l['’])?|del |di |della )(?:porte|puerta|porta|alarme?|alarma|immeuble)`,
     `(?:${LOCKS}) comb(?:o|ination)(?![a-z])|(?<=\\b(?:the|my|our) )comb(?:o|ination)(?= is |:)|combination ${FOR_LOCK}|zahlenkombination`,
@@ -102,11 +102,49 @@ export const SECRET_NAMES = [
 /** How the parameters of addresses are called that sign somebody in: "reset_token", but not "next_page_token". */
 export const TOKEN_PARAMETER = '(?<!(?:page|next|continuation|sync|cursor)[_-]?)token';
 
-/** Codes that stand in a public list: of trades, colours, keys of a keyboard. A door may have a keycode as well. */
-const LISTED_CODES =
-  '(?<![a-z])(?:calling|cpt|hcpcs|naics|sic|ascii|unicode|swift|iata|icao|iso|ean|upc|plu|sku|dtc|obd2?|sap(?: transaction)?)[ -]codes?|(?:farb|strich|scan|char|geo)-?codes?|(?<![a-z])t-?codes?|(?<=(?:what does|was bedeutet) (?:(?:the|der) )?)key[ -]?codes?';
+/**
+ * The kinds of codes that open something or prove who one is: "door code", "Freischaltcode". This list decides. A code of
+ * any other kind, such as a supplier code, is one that everybody may read.
+ */
+const KINDS_THAT_OPEN = [
+  `(?<![a-z])(?:${OPENING}|${MORE_PLACES})`,
+  `${LOCKS}|${LOCKS_IN_GERMAN}|${OPENING_IN_GERMAN}`,
+  // Places and things
+  '(?<![a-z])(?:home|cabin|cottage|barn|attic|studio|hotel|airbnb|dorm|lobby|vault|(?:bath|rest|hotel|store|server|mail|locker) ?room|toilet|loo|wc|sauna|spa|terrace|roof|kitchen|workshop|court|clubhouse|boathouse|marina|campsite|garden|yard|storage|cupboard|cabinet|suitcase|luggage|mailbox|letterbox|barrier|lift|front|back|side|outside|outer|inner|main)',
+  '(?<![a-z])(?:bike|car|boat|radio|ignition|card|sim|app|wi-?fi|wlan|network|router|bluetooth|device|phone|voicemail|tablet|laptop|tv|printer|panel|meeting|conference|zoom|teams|dial-?in|portal|account|bank|till|wallet|parcel|delivery)',
+  // "What does keycode 229 mean?" is about a keyboard.
+  '(?<!(?:what does|was bedeutet) (?:(?:the|der) )?)(?<![a-z])key',
+  // People and what they do with it
+  '(?<![a-z])(?:user|guest|visitor|cleaner|admin|master|host|staff|cashier|burglar|guard|parental|child|kids)',
+  '(?<![a-z])(?:auth(?:ori[sz]ation)?|activation|licen[cs]e|registration|pairing|linking|setup|recovery|back-?up|emergency|invit(?:e|ation)|join|opening|unlocking|pick-?up|collection|transfer|gift|redemption|disarm|e?-?mail|text|pin|otp|tan|totp)',
+  '(?:zutritts|eintritts|eingangs|wohnungs|spind|fahrrad|koffer|aufzug|schranken|parkhaus|telefon|öffnungs|freischalt|aktivierungs|lizenz|verifi(?:zierung|kation)s|authentifizierungs|registrierungs|einladungs|anmelde|kopplungs|notfall|ersatz|wiederherstellungs|sicherungs|jugendschutz|kinder|teilnehmer|einwahl|geräte|gäste?|gast|zahlen|ziffern|karten|paket|liefer|toiletten|geschenk|guthaben)',
+  'deur|poort|kluis|slot|toegangs|beveiligings|verificatie|bevestigings|activatie|activerings|inlog|herstel',
+].join('|');
+/** The same where the kind stands behind, by how it begins: "code du portail", "código de acceso", "codice di verifica" */
+const KINDS_BEHIND_THAT_OPEN = [
+  'port[aeio]|puerta|entr|ingress|acc|acess|alarm|immeuble|edifici|gara[gj]|cancell|coffre|cofre|caja|cassaf|boîte|buz|parking|ascen|maison|casa|bureau|ofic|uffic|app|wi-?fi|cart|tarj',
+  's[ée][cg]|sicur|v[ée]rif|conf|a[ct]ti?v|d[ée]v|desb|sblo|conne|r[ée]cup|clé|llave|chiav|pin|sms|t[ée]l|m[óo]vil|cell|[uú]ni|temp|licen|invit',
+].join('|');
+/** Words before "code" that name no kind of it: "the new code", "enter code". Then it may open anything. */
+const NO_KIND = [
+  'the|an?|my|our|your|his|her|their|its|this|that|which|what|whose|any|some|no|one|each|every|another|other|both|as|if|so|it|thats?|s',
+  'same|new|old|current|latest|last|first|second|next|right|correct|wrong|valid|default|temporary|temp|secret|private|personal|special|spare|extra|daily|weekly|monthly|based|numeric|digits?|short|long|following|usual|actual',
+  'with|by|to|for|from|of|in|on|at|via|and|or|but|plus|not|then|now|also|here|there|please|thanks|is|was|are|were|be|has|have|had|got|get|gets|gave|give|gives|given',
+  'use[sd]?|using|enter|type|press|dial|try|put|says?|shows?|displays?|reads?|need|needs|wants?|takes?|sen[dt]|sends|texted|tell|told|set|change|see|know|remember|forgot',
+  'der|den|dem|des|das|die|eine?[nmrs]?|[mds]eine?[nmrs]?|unse?re?[nmrs]?|ihre?[nmrs]?|eue?re?[nmrs]?|neue[nrm]?|alte[nrm]?|richtige[nrm]?|falsche[nrm]?|geheime[nrm]?|mit|per|und|oder|ist|zeigt|sagt|hat|nimm|gib|bitte',
+  'le|un|du|ce|mon|ton|son|notre|votre|nouveau|avec|et|el|mi|tu|su|con|nuevo|y|il|mio|tuo|suo|nuovo|o|meu|seu|novo|de|com',
+].join('|');
+/** "Your Acme code is 482913": whoever sends one calls it by their own name. */
+const NAME_OF_SENDER = String.raw`(?-i:(?<=[\p{Ll}\d,] )\p{Lu}\p{Ll}\p{L}{0,18}(?= code(?: is| ist|:)? \W{0,2}(?:\d{4,8}(?![\d-])|$)))|(?<![a-z])(?:netflix|disney|google|apple|microsoft|amazon|paypal|whatsapp|telegram|instagram|facebook|steam|spotify)`;
 /** Codes that everybody may read. */
-export const OTHER_CODES = `(?:${LISTED_CODES}|(?:zip|post|postal|flight|train|tracking|model|part|reservation|ticket|reference|area|country|dial|discount|promo|coupon|voucher|booking|confirmation|error|exit|status|item|product|tax|colou?r|dress|source|hex|https?)[ _-]?codes?|(?<![a-z])(?:diall?ing|exam|engine|ingredient|sort|fault|ral|hs|icd|course|cost|project|paint)[ -]codes?|(?:gutschein|rabatt|buchungs|reservierungs|ticket|referenz|produkt|fehler|quell)-?codes?|c[oó]digo postal|code postal|(?:en|de|op|uni|bar[ -]?|post|byte|qr[ -]?)code[ds]?)`;
+export const OTHER_CODES = String.raw`\p{L}{1,30}[ _-]?codes?(?<!(?:${KINDS_THAT_OPEN})[ _-]?codes?|(?<!\p{L})(?:${NO_KIND}|${NAME_OF_SENDER}) codes?)`;
+/** The same where the kind stands behind: "mon code client", "código del artículo", but not "le code du portail". */
+const OTHER_KIND_BEHIND = [
+  String.raw`(?<=código|codice|(?<!\p{L})(?:le|mon|ton|son|notre|votre|un|ce) code)`,
+  String.raw` (?:d(?:e|u|es|el|ella|ello|i|a|o) (?:l[ae]s? |l['’])?|d['’]|dell['’])?`,
+  String.raw`(?!${KINDS_BEHIND_THAT_OPEN}|(?:${IS}|c['’]est|era|était|sera|sarà|será|pour|para|per|por|que|qui|che|sur|au|à|a)(?!\p{L}))`,
+  String.raw`\p{L}{3,20}(?: est| es| è| ?:)? (?=\S*\d|\W*$)|(?<=code) (?:postal|client|article|produit)(?!\p{L})`,
+].join('');
 
 /** "Password resets", "the login page": something about secrets. */
 export const OTHER_NOUNS =
@@ -115,7 +153,7 @@ export const OTHER_NOUNS =
 /** "My code returns 1034", "the code in line 12 prints …" */
 const OF_PROGRAM = String.raw`(?: (?:in|on) [^.!?\n]{1,15})? (?:that |which |should )?(?:(?:prints?|returns?|outputs?|gives?|liefert)(?= \S*\d)|says? \S+ instead|crash|has \S+ (?:lines|tests))`;
 /** Any code but those, and that of an error. */
-export const SECRET_CODE = `(?<!${OTHER_CODES})(?<=code|código|codice)(?<!(?:error|failed|fehler)[^.!?\\n]{0,60})(?![a-z]| review| de r[eé]serv|${OF_PROGRAM})`;
+export const SECRET_CODE = `(?<=code|código|codice)(?<!${OTHER_CODES})(?<!(?:error|failed|fehler)[^.!?\\n]{0,60})(?![a-z]| review|${OTHER_KIND_BEHIND}|${OF_PROGRAM})`;
 /** How people speak of a secret. */
 const SPOKEN_OF = [
   SECRET_NAMES,

@@ -37,6 +37,8 @@ test.each([
   'Make a QR code 300x300 for our menu, and read the bar code 4006381333931',
   'Reservierungscode 8XK2LM, Ticketcode XK42P9, Referenzcode AB12CD, reference code RX4471, código de reserva 9XK3LM',
   'What does keycode 229 mean? CPT code 99213, SWIFT code DEUTDEFF500, Farbcode 7016, Buchungscode X7K9QZ',
+  'Oat milk, supplier code S-4410, batch code L2-709; my member code is M-20517, and I sit in room code B-214',
+  'Raumcode B-214, Artikelcode 48210. Mon code client est 20517, el código del artículo es 48210',
   'Reset my password at https://shop24.example/reset2, log in as admin and open page2, see invoice 4711-B.',
   'JWT tokens expire after 3600 seconds; rotate the API key every 90 days; token price 0.0042 USD; tan(45)',
   'Das Passwort muss 12 Zeichen haben, läuft am 12.03. ab und wurde geändert. Passwort vergessen?',
@@ -104,6 +106,8 @@ test.each([
 
 test.each([
   'The password for the house is {Kettle24}, the code for the meeting is {4471}',
+  'Supplier code S-4410, Zutrittscode {4471}, Anna’s code {4472}. Le code du portail est {4473}',
+  'Enter the customer code {4471} at the gate',
   'The code to book a room is {4471}. Door code for the party: {5582}',
   'Sign in to shop.example with anna and {Kettle24} to book a room and pay the invoice',
   'Change my Netflix password from {bluewhale} to {redpanda}',
