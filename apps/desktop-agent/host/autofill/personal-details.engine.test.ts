@@ -1,6 +1,7 @@
 import { mkdtemp, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, onTestFinished, test, vi } from 'vitest';
 
 import { middleOf } from '#shell/testing/middle-of.ts';
@@ -250,6 +251,54 @@ test('the arrow keys are those of a drop-down list, and of a page with suggestio
   expect(await offered()).toContain('Ada LovelaceFull name');
   await press('Escape');
   await expect.poll(() => answers.mock.calls).toEqual([[null], [null]]);
+});
+
+test('an Enter that was meant for the list never sends the form, and any other does', async () => {
+  const { page, world, offered, click, press, textIn } = await open();
+  const pressByHand = async (...keys: string[]) => {
+    for (const key of keys) {
+      await press(key);
+      await sleep(30);
+    }
+  };
+  const sent = () => page.evaluate('document.title');
+  await page.evaluate(`{
+    const [form] = document.forms;
+    form.append(document.createElement('button'));
+    form.addEventListener('submit', (event) => {
+      event.preventDefault();
+      document.title += ' sent';
+    });
+  }`);
+  await click('#name');
+  await offered();
+  await pressByHand('ArrowDown');
+  // As an agent does who fills in another field.
+  await page.evaluate(`{
+    const [name, email] = document.querySelectorAll('input');
+    email.focus();
+    document.execCommand('insertText', false, 'ada@other.test');
+    name.focus();
+  }`);
+  await pressByHand('Enter');
+  expect(await sent()).toBe('Checkout');
+
+  // The list takes its time.
+  const ready = Promise.withResolvers<void>();
+  world.ready = ready.promise;
+  await pressByHand('ArrowDown', 'Enter');
+  expect(await sent()).toBe('Checkout');
+  ready.resolve();
+  await offered();
+  await pressByHand('Enter');
+  await expect.poll(() => textIn('#name')).toBe('Ada Lovelace');
+  expect(await sent()).toBe('Checkout');
+
+  await pressByHand('Enter');
+  await expect.poll(sent).toBe('Checkout sent');
+  await click('#email');
+  await pressByHand('Enter');
+  await expect.poll(sent).toBe('Checkout sent sent');
 });
 
 test('the list goes when the person turns to the address or to Ask, and they keep the keyboard there', async () => {

@@ -1,3 +1,4 @@
+import type { isByAutomation } from '#shared/browser/automation-input.ts';
 import type { PageConnection } from '#shell/types/index.ts';
 
 type Field = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement;
@@ -14,6 +15,7 @@ export type DetailsChannel =
 export function offerPersonalDetails(
   host: PageConnection<DetailsChannel>,
   isShown: (field: Element) => boolean,
+  isAgents: typeof isByAutomation,
 ): void {
   const CHANNEL = 'orvan-browser-page:';
   const TYPES = 'text email url tel textarea number date month select-one'.split(' ');
@@ -30,14 +32,23 @@ export function offerPersonalDetails(
   let suggesting: Field | undefined;
   /** The list is there, and the arrow keys are its own. */
   let isOpen = false;
-  /** The person has moved the highlight with the arrow keys, so Enter means the list. */
-  let highlighted = false;
+  /**
+   * The field for whose list the person's last key was, an arrow key. Enter means that list then, also while it is still
+   * coming, and when something else has closed it since: the page would send its form.
+   */
+  let chosenFor: Field | undefined;
+  /** The Enter that is held down was not for the page. */
+  let hasTakenEnter = false;
+  /** Where the arrow keys lead in a list that is still coming. */
+  const moves: string[] = [];
   /** The person has turned to something else: the list is on its way out, or goes as soon as it comes. */
   let isDismissed = false;
   let lastRequest = Promise.resolve();
   let typing = 0;
   /** The last key was Tab, and no field has been entered with it yet. */
   let tabbed = false;
+  /** The mouse was last pressed by an agent. */
+  let isAgentsPress = false;
   const typedIn = new WeakSet<Element>();
 
   const control = (action: string) => host.request(`${CHANNEL}autofill-control`, action).catch(() => false);
@@ -53,6 +64,7 @@ export function offerPersonalDetails(
   host.on(`${CHANNEL}autofill-open`, () => {
     if (isDismissed) void control('dismiss');
     else isOpen = suggesting !== undefined;
+    for (const move of moves.splice(0)) if (isOpen) void control(move);
   });
 
   const isField = (node: unknown): node is Field =>
@@ -130,20 +142,35 @@ export function offerPersonalDetails(
     autocomplete: autocompleteOf(field),
   });
 
-  async function suggestPersonalDetails(field: Field | undefined, pointer?: PointerEvent): Promise<void> {
+  async function suggestPersonalDetails(
+    field: Field | undefined,
+    pointer?: PointerEvent,
+    arrow?: string,
+  ): Promise<void> {
     await lastRequest;
-    if (suggesting || !field || !TYPES.includes(field.type) || !isOpenToFilling(field)) return;
-    if (!isReached(field, pointer)) return;
-    // Two lists would lie over each other.
-    if ('list' in field && field.list?.options.length) return;
-    const purposes = purposesOf(field);
-    if (purposes.some((purpose) => CREDENTIALS.includes(purpose))) return;
-    // Of all that is saved nothing would fit, unless the site says what belongs there.
-    if (field.matches(OWN_CHOICES) && ['', 'on', 'off'].includes(purposes.at(-1) ?? '')) return;
+    if (suggesting || !field) return;
+    // They have pressed something else since.
+    if (arrow && chosenFor !== field) return;
+    if (!takesDetails(field, pointer)) {
+      if (arrow) chosenFor = undefined;
+      return;
+    }
     suggesting = field;
     isDismissed = false;
+    moves.length = 0;
+    if (arrow) moveHighlight(field, arrow);
     lastRequest = request(field, pointer).catch(() => {});
     await lastRequest;
+  }
+
+  function takesDetails(field: Field, pointer: PointerEvent | undefined): boolean {
+    if (!TYPES.includes(field.type) || !isOpenToFilling(field) || !isReached(field, pointer)) return false;
+    // Two lists would lie over each other.
+    if ('list' in field && field.list?.options.length) return false;
+    const purposes = purposesOf(field);
+    if (purposes.some((purpose) => CREDENTIALS.includes(purpose))) return false;
+    // Of all that is saved nothing would fit, unless the site says what belongs there.
+    return !field.matches(OWN_CHOICES) || !['', 'on', 'off'].includes(purposes.at(-1) ?? '');
   }
 
   async function request(field: Field, pointer?: PointerEvent): Promise<void> {
@@ -168,9 +195,10 @@ export function offerPersonalDetails(
       const isSame = field.isConnected && field.value === value && identityOf(field) === identity;
       if (typeof answer === 'string' && isSame && isOpenToFilling(field)) fill(field, answer);
     } finally {
+      // It has been chosen from, or there was nothing to choose.
+      if (chosenFor === field && !isDismissed) chosenFor = undefined;
       suggesting = undefined;
       isOpen = false;
-      highlighted = false;
     }
   }
 
@@ -216,28 +244,30 @@ export function offerPersonalDetails(
   }
 
   function pressed(event: KeyboardEvent): void {
+    if (isAgents(event)) return;
     const { key } = event;
     tabbed = key === 'Tab';
     if (['ArrowDown', 'ArrowUp', 'Escape', 'Tab', 'Enter'].includes(key)) clearTimeout(typing);
     if (event.isComposing) return;
     // Pages have uses of their own for these keys, such as to send a text.
-    const isOffered = suggesting && !isDismissed;
+    const offered = isDismissed ? undefined : suggesting;
     const isArrow = key === 'ArrowDown' || key === 'ArrowUp';
-    if (isOffered && isOpen && isArrow) {
+    hasTakenEnter = key === 'Enter' && (event.repeat ? hasTakenEnter : chosenFor !== undefined);
+    if (!hasTakenEnter || chosenFor !== offered) chosenFor = undefined;
+    if (hasTakenEnter || (offered && isOpen && isArrow)) {
       event.preventDefault();
       event.stopImmediatePropagation();
-      moveHighlight(key);
-    } else if (isOffered && highlighted && key === 'Enter') {
-      event.preventDefault();
-      event.stopImmediatePropagation();
-      void control('accept');
+      if (offered && isArrow) moveHighlight(offered, key);
+      else if (chosenFor && isOpen && !event.repeat) void control('accept');
     } else if (key === 'Escape' || key === 'Tab') dismiss();
     else if (isArrow) void turnToList(event, fieldOf(event));
   }
 
-  function moveHighlight(key: string): void {
-    highlighted = true;
-    void control(key === 'ArrowDown' ? 'next' : 'previous');
+  function moveHighlight(field: Field, key: string): void {
+    chosenFor = field;
+    const move = key === 'ArrowDown' ? 'next' : 'previous';
+    if (isOpen) void control(move);
+    else moves.push(move);
   }
 
   /** An arrow key without a list opens one, unless the field or its page has a use for the key. */
@@ -246,8 +276,11 @@ export function offerPersonalDetails(
     // Only afterwards is it known whether the page has moved in suggestions of its own.
     await new Promise((resolve) => setTimeout(resolve));
     if (event.defaultPrevented || !SINGLE_LINES.includes(field.type)) dismiss();
-    else if (suggesting && !isDismissed) moveHighlight(event.key);
-    else if (event.key === 'ArrowDown') await suggestPersonalDetails(field);
+    else if (suggesting && !isDismissed) moveHighlight(suggesting, event.key);
+    else if (event.key === 'ArrowDown') {
+      chosenFor = field;
+      await suggestPersonalDetails(field, undefined, event.key);
+    }
   }
 
   function listen<Name extends keyof DocumentEventMap>(
@@ -263,13 +296,15 @@ export function offerPersonalDetails(
     dismiss();
     if (isByTab) void suggestPersonalDetails(fieldOf(event));
   });
-  listen('pointerdown', () => {
+  listen('pointerdown', (event) => {
     clearTimeout(typing);
     tabbed = false;
+    isAgentsPress = isAgents(event);
+    if (!isAgentsPress) chosenFor = undefined;
     dismiss();
   });
   listen('pointerup', (event) => {
-    if (event.button === 0) void suggestPersonalDetails(fieldOf(event), event);
+    if (event.button === 0 && !isAgentsPress) void suggestPersonalDetails(fieldOf(event), event);
   });
   listen('input', (event) => {
     // Whoever writes has made up their mind: in a longer text the arrow keys and Enter are needed again.
@@ -283,6 +318,7 @@ export function offerPersonalDetails(
     typing = window.setTimeout(() => void suggestPersonalDetails(field), TYPING_PAUSE_MS);
   });
   listen('change', (event) => rememberFormUrl(fieldOf(event)));
-  listen('keydown', pressed);
+  // Before all others: where an agent works in the page, too, that has its keys led to the right field.
+  addEventListener('keydown', (event) => event.isTrusted && pressed(event), true);
   for (const name of ['scroll', 'resize']) addEventListener(name, dismiss, true);
 }
