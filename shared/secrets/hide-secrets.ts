@@ -7,6 +7,7 @@ import { parseJson, withTextsOf } from '../parse-json.ts';
 import { isAmount } from './named-secrets.ts';
 import { isOwnWords } from './secret-members.ts';
 import { SECRET_NAMES } from './secret-names.ts';
+import { isNumberOfOther } from './spoken-secrets.ts';
 import { MASK, secretsInMessage, secretsInText } from './typed-secrets.ts';
 
 /**
@@ -198,7 +199,8 @@ type Replace = (text: string, standIn: (secret: string) => string, name?: string
 /**
  * Replaces secrets wherever they stand. A plain word, a year or a small number is taken for the secret only where it stands
  * alone or a secret is spoken of: whoever has "kettle" as a password may order one, too. So are few digits but where they
- * are `isSure`, and an amount is none even there: a door may open with 1200, and the rent be 1200 euro.
+ * are `isSure`, and an amount is none even there: a door may open with 1200, and the rent be 1200 euro. A longer number stays
+ * where it isn't `isSure` and the text says what else it is: "order number 4006381333931".
  */
 function createReplacer(secrets: readonly string[], isSure = (_secret: string) => false): Replace {
   if (secrets.length === 0) return (text) => text;
@@ -212,8 +214,11 @@ function createReplacer(secrets: readonly string[], isSure = (_secret: string) =
     const told = secretsOf(text, name, isOwn);
     return text.replace(anywhere, (secret, at: number) => {
       const end = at + secret.length;
-      const [before, after] = [text.slice(Math.max(0, at - 10), at), text.slice(end, end + 60)];
-      if (isFewDigits(secret) && (isAmount(before, after) || isPartOfNumber(before, after))) return secret;
+      const [before, after] = [text.slice(Math.max(0, at - 60), at), text.slice(end, end + 60)];
+      const isPlainNumber = isFewDigits(secret) || (/^\d+$/.test(secret) && !isSure(secret));
+      if (isPlainNumber && (isAmount(before, after) || isPartOfNumber(before, after))) return secret;
+      if (isPlainNumber && !isSure(secret) && !told.includes(secret) && isNumberOfOther(before))
+        return secret;
       const isMeant =
         (isUnlikeOthers(secret) && (!isFewDigits(secret) || isSure(secret))) ||
         told.includes(secret) ||

@@ -141,7 +141,7 @@ export const OTHER_CODES = String.raw`\p{L}{1,30}[ _-]?codes?(?<!(?:${KINDS_THAT
 /** The same where the kind stands behind: "mon code client", "código del artículo", but not "le code du portail". */
 const OTHER_KIND_BEHIND = [
   String.raw`(?<=código|codice|(?<!\p{L})(?:le|mon|ton|son|notre|votre|un|ce) code)`,
-  String.raw` (?:d(?:e|u|es|el|ella|ello|i|a|o) (?:l[ae]s? |l['’])?|d['’]|dell['’])?`,
+  ` (?:d(?:e|u|es|el|ella|ello|i|a|o) (?:l[ae]s? |l['’])?|d['’]|dell['’])?`,
   String.raw`(?!${KINDS_BEHIND_THAT_OPEN}|(?:${IS}|c['’]est|era|était|sera|sarà|será|pour|para|per|por|que|qui|che|sur|au|à|a)(?!\p{L}))`,
   String.raw`\p{L}{3,20}(?: est| es| è| ?:)? (?=\S*\d|\W*$)|(?<=code) (?:postal|client|article|produit)(?!\p{L})`,
 ].join('');

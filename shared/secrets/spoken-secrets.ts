@@ -34,9 +34,9 @@ const IS_PASTED =
 const OTHER_THINGS = [
   OTHER_CODES,
   'orders?|invoices?|bills?|tickets?|bookings?|reservations?|flights?|trains?|boarding[ _-]?pass|parcels?|tracking|issues?|prs?|commit|version|release|build|errors?',
-  'rooms?|house|street|road|floor|seats?|page|line|chapter|photos?|files?|articles?|products?|count|conference|konferenz|section|contact|address|isbn|phone number|tel|reference',
+  'rooms?|house|street|road|floor|seats?|page|line|chapter|photos?|files?|articles?|products?|count|conference|konferenz|section|contact|address|isbn|ean|phone number|tel|reference',
   'meetings?|calls?|appointments?|party|lunch|dinner|arriv(?:al|es?)|comes?|kommt|departure|price|rent|deposit|amount|total|budget|costs?|pays?|paid|payment|spen[dt]|owe|took out|limit|book|buy',
-  '(?:customer|member(?:ship)?|contract|policy|employee|client|serial|part)[ -](?:no\\.?|number|id)|(?:kunden|mitglieds?|vertrags|versicherungs|personal|serien)-?(?:nummer|nr\\.?)|zählerstand',
+  '(?:customer|member(?:ship)?|contract|policy|employee|client|serial|part|article|item|batch|lot|supplier)[ -](?:no\\.?|number|id)|(?:kunden|mitglieds?|vertrags|versicherungs|personal|serien|artikel|material|chargen|lieferanten)-?(?:nummer|nr\\.?)|zählerstand',
   'bestell(?:ung|nummer)|(?:rechnung|auftrag|sendung)(?:snummer)?|paket|flug|zug|raum|zimmer|haus(?:nummer)?|stra(?:ß|ss)e|seite|zeile|plz|postleitzahl|vorwahl|termin|treffen|miete|preis|kostet|betrag|kaution|adresse',
   '(?:case|file)[ -]number|aktenzeichen|vorgangsnummer|num[ée]ro de (?:dossier|client|commande|contrat)',
   'pedido|factura|habitación|vuelo|tren|calle|precio|commande|facture|chambre|vol|rue|prix|bestelling',
@@ -47,6 +47,13 @@ const NAMED = new RegExp(
   String.raw`(?<![\p{L}\d])(?:${OTHER_THINGS}|user(?:name)?|benutzer(?:name)?|port|model)(?:[ -]?(?:no\.?|numbers?|nr\.?|nummer|id))?(?: in \S*\.\S+)?(?:[ \t]+(?:${IS}|from|to|von|auf|of))?[ \t:#"'„“(-]*$`,
   'iu',
 );
+
+const CALLED_NUMBER = new RegExp(
+  String.raw`(?:num(?:ber|mer)|(?<!\p{L})(?:no|nr|id)|-nr)\.?(?:[ \t]+(?:${IS}))?[ \t:#"'„“(*-]*$`,
+  'iu',
+);
+/** Whether what stands before a number calls it that of another thing: "Your order number is …", but not "house: …" */
+export const isNumberOfOther = (before: string) => CALLED_NUMBER.test(before) && NAMED.test(before);
 
 const BEFORE_TIME =
   /(?<!\p{L})(?:(?:at|from|von|ab|um|by|since|seit|until|till|bis|around|before|after|gegen|à|las)|(?:[01]\d|2[0-3])[0-5]\d[ \t]*(?:to|bis|-|–)|(?:(?:mon|tues|wednes|thurs|fri|satur|sun)day|today|tomorrow|tonight|\p{L}+tag|mittwoch|heute|morgen|\d{1,2}\.? \p{L}{3,9}|check-?(?:in|out)(?: is)?|arrival|ankunft|(?:set|wake)[^.!?\n]* alarm(?: to)?),?)[ \t]+$/iu;

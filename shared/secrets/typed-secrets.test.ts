@@ -39,6 +39,7 @@ test.each([
   'What does keycode 229 mean? CPT code 99213, SWIFT code DEUTDEFF500, Farbcode 7016, Buchungscode X7K9QZ',
   'Oat milk, supplier code S-4410, batch code L2-709; my member code is M-20517, and I sit in room code B-214',
   'Raumcode B-214, Artikelcode 48210. Mon code client est 20517, el código del artículo es 48210',
+  'Liste: Raumcode B-214; Artikelnummer: 4006381333931; EAN 4006381333931; my article number is 48210',
   'Reset my password at https://shop24.example/reset2, log in as admin and open page2, see invoice 4711-B.',
   'JWT tokens expire after 3600 seconds; rotate the API key every 90 days; token price 0.0042 USD; tan(45)',
   'Das Passwort muss 12 Zeichen haben, läuft am 12.03. ab und wurde geändert. Passwort vergessen?',
@@ -108,6 +109,7 @@ test.each([
   'The password for the house is {Kettle24}, the code for the meeting is {4471}',
   'Supplier code S-4410, Zutrittscode {4471}, Anna’s code {4472}. Le code du portail est {4473}',
   'Enter the customer code {4471} at the gate',
+  'Kennwort {Sommerfest}, Artikelnummer 4006381333931, Menge 12',
   'The code to book a room is {4471}. Door code for the party: {5582}',
   'Sign in to shop.example with anna and {Kettle24} to book a room and pay the invoice',
   'Change my Netflix password from {bluewhale} to {redpanda}',
@@ -793,6 +795,13 @@ test('a longer number that begins or ends like a code stays whole where texts ar
   const mask = createSecretMask(['4711'], () => true);
   expect(mask('Order 4711-0815 and 22-4711. PIN 4711, 4711.')).toBe(
     'Order 4711-0815 and 22-4711. PIN [redacted], [redacted].',
+  );
+});
+
+test('a number that is a secret elsewhere stays where the text says what else it is', () => {
+  const mask = createSecretMask(['4006381333931', '741963']);
+  expect(mask('Your order number is 4006381333931, it costs 741963 dollars. Tell Tom 741963.')).toBe(
+    'Your order number is 4006381333931, it costs 741963 dollars. Tell Tom [redacted].',
   );
 });
 

@@ -316,20 +316,23 @@ test('a password of a page that an answer tells is kept nowhere', async () => {
   });
 });
 
-test('a short code of a page that an answer tells is hidden from then on in that conversation alone', async () => {
-  const { ai, service, asked } = await openTestAI();
-  service.reply('answerAskPageWithAI', { result: { text: 'It is hidden-secret-1.' } });
-  service.reply('planGoogleDocEdits', { result: {} });
-  const page = { message: 'What is this?', pageEvidence: { visibleText: 'Admin PIN: 66123' } };
-  const goOn = () => ai.requestAIOperation('planGoogleDocEdits', { instruction: 'It is 66123.' });
-  await withBrowserExecutionOwner('thread-3', async () => {
-    expect(await ai.requestAIOperation('answerAskPageWithAI', page)).toEqual({ text: 'It is 66123.' });
-    await goOn();
-  });
-  expect(JSON.stringify(asked('planGoogleDocEdits').map(({ body }) => body))).not.toContain('66123');
-  await withBrowserExecutionOwner('thread-4', goOn);
-  expect(JSON.stringify(asked('planGoogleDocEdits').at(-1)?.body)).toContain('66123');
-});
+test.each(['66123', '123456'])(
+  'a code of a page that an answer tells, %s, is hidden from then on in that conversation alone',
+  async (code) => {
+    const { ai, service, asked } = await openTestAI();
+    service.reply('answerAskPageWithAI', { result: { text: 'It is hidden-secret-1.' } });
+    service.reply('planGoogleDocEdits', { result: {} });
+    const page = { message: 'What is this?', pageEvidence: { visibleText: `Admin PIN: ${code}` } };
+    const goOn = () => ai.requestAIOperation('planGoogleDocEdits', { instruction: `It is ${code}.` });
+    await withBrowserExecutionOwner('thread-3', async () => {
+      expect(await ai.requestAIOperation('answerAskPageWithAI', page)).toEqual({ text: `It is ${code}.` });
+      await goOn();
+    });
+    expect(JSON.stringify(asked('planGoogleDocEdits').map(({ body }) => body))).not.toContain(code);
+    await withBrowserExecutionOwner('thread-4', goOn);
+    expect(JSON.stringify(asked('planGoogleDocEdits').at(-1)?.body)).toContain(code);
+  },
+);
 
 test.each([
   ['The keys hang in box {2584} by the door.', ''],

@@ -35,11 +35,12 @@ export function noteTypedSecrets(message: string, threadId: string, said: readon
 }
 
 /**
- * A page's secret that an answer tells: what called it one stays behind on the page. A short one may be anything in another
- * conversation.
+ * A page's secret that an answer tells: what called it one stays behind on the page. A short one, or a number such as
+ * 123456, may be anything in another conversation.
  */
 export function noteShownSecret(secret: string): void {
-  if (isUnlikeOthers(secret)) noteFromOutside(secret, secret.length >= 6);
+  const isAnyNumber = /^\d{1,8}$/.test(secret) && currentBrowserExecutionOwner() !== null;
+  if (isUnlikeOthers(secret)) noteFromOutside(secret, secret.length >= 6 && !isAnyNumber);
 }
 
 /**
