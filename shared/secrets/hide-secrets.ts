@@ -41,7 +41,7 @@ export function hideSecrets<Question>(
   const secrets = [...new Set([...told, ...typed])];
   // A word that the person gave as a password in this conversation is one wherever it stands.
   const isSureHere = (secret: string) =>
-    isSure(secret) || (told.has(secret) && (isFewDigits(secret) || typed.includes(secret)));
+    isSure(secret) || (told.has(secret) && (/^\d+$/.test(secret) || typed.includes(secret)));
   const replace = createReplacer(secrets, isSureHere);
   /**
    * The secrets hidden in this question. A model that mistakes the number gets none of another conversation.
