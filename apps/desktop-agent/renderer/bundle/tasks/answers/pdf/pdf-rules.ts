@@ -4,9 +4,11 @@ const WIDE_TABLE_COLUMNS = 6;
 
 export type PdfSource = 'self' | 'previous';
 
+/** The file is mostly for somebody else. Where the request had a secret, its name has nothing. */
 export function pdfTitle(title: unknown): string {
   return (
     String(title || DEFAULT_TITLE)
+      .replace(/\s*\[redacted[^\]]*\]/g, '')
       .trim()
       .slice(0, LONGEST_TITLE) || DEFAULT_TITLE
   );

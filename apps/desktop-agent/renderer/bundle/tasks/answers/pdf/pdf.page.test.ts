@@ -23,6 +23,7 @@ function answers(...names: string[]): Element[] {
 test.each([
   ['a '.repeat(100), 'a '.repeat(60)],
   ['  ', 'Task response'],
+  ['Letter with the door code [redacted], for Ben', 'Letter with the door code, for Ben'],
   [undefined, 'Task response'],
 ])('the title of %j', (title, expected) => expect(pdfTitle(title)).toBe(expected));
 
