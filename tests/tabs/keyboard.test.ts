@@ -216,6 +216,25 @@ test('the page stays on screen beside the suggestions of the address box, and he
   expect(await ui.getByRole('combobox', { name: 'Address' }).inputValue()).toBe('half');
 });
 
+test('Escape gives up what is typed in the address box, and answers no question under its suggestions', async ({
+  desk,
+}) => {
+  const { ui } = desk;
+  await using site = await startTestSite({ '/': '<title>Letter</title>' });
+  const letter = await desk.visit(`${site.origin}/`, 'Letter');
+  await letter.evaluate(() => navigator.geolocation.getCurrentPosition(() => {}));
+  const question = ui.getByRole('dialog', { name: 'Location permission' });
+  await question.waitFor();
+  const address = ui.getByRole('combobox', { name: 'Address' });
+  const suggestions = ui.locator('#browser-address-suggestions:popover-open');
+  await address.fill('half');
+  await suggestions.waitFor();
+  await address.press('Escape');
+  await expect.poll(() => suggestions.count()).toBe(0);
+  await expect.poll(() => address.inputValue()).toContain(new URL(site.origin).host);
+  expect(await question.isVisible()).toBe(true);
+});
+
 test('the find bar comes out of full screen, and gives the keyboard back to the draft that it was asked from', async ({
   desk,
 }) => {

@@ -225,12 +225,14 @@ function listenForDismissal(
 
   function dismissOnEscape(event: KeyboardEvent): void {
     if (event.key !== 'Escape' || event.defaultPrevented || [...openPopovers].at(-1) !== popover) return;
+    const isBeside = opensItself && !element.contains(page.activeElement);
+    // The list of the field in which they write lies above it, and closes first.
+    if (isBeside && page.activeElement?.hasAttribute('aria-activedescendant')) return;
     event.preventDefault();
     event.stopImmediatePropagation();
     const opener = anchor();
     const isWithinAnother = Boolean(opener?.closest('.ui-popover'));
     // Whoever writes elsewhere meanwhile goes on there.
-    const isBeside = opensItself && !element.contains(page.activeElement);
     const isWriting = writtenIn?.isConnected && writtenIn.checkVisibility();
     if (!isBeside && (isWithinAnother || !pageCover.leaveToPage()))
       focusWhenUsable(isWriting && !isWithinAnother ? writtenIn : opener);
