@@ -11,7 +11,7 @@ import { HOME_ADDRESS } from '../../../page/workspace/tab-document.ts';
 import { feature } from '../../feature.ts';
 import type { PageParts } from '../../page-parts.ts';
 import { createTypingPlace } from '../../start/typing-place.ts';
-import { shownTabId } from '../pages/page-chrome.ts';
+import { shownTabId, tabInUse } from '../pages/page-chrome.ts';
 import { wireAddressCopying } from './address-copying.ts';
 import {
   begunSite,
@@ -137,15 +137,8 @@ export function createAddressBox(page: PageParts) {
     list.clear();
   }
 
-  /** The tab that is typed for: another one while it is on its way. */
-  function tabInUse(): string {
-    const { browserSurface: surface } = page;
-    const coming = surface.isPending() ? surface.transition?.tabId : undefined;
-    return coming ?? shownTabId(page);
-  }
-
   function keepTyped(): void {
-    const tabId = tabInUse();
+    const tabId = tabInUse(page);
     if (box.value) typedAddresses.set(tabId, box.value);
     else typedAddresses.delete(tabId);
     page.keyboard.expectFieldBeside(tabId, box);
@@ -157,7 +150,7 @@ export function createAddressBox(page: PageParts) {
 
   /** Ends the typing. The text is being opened or given up, and doesn't come back with its tab. */
   function endTyping(): void {
-    typedAddresses.delete(tabInUse());
+    typedAddresses.delete(tabInUse(page));
     close();
   }
 

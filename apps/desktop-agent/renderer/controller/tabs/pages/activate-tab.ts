@@ -6,7 +6,7 @@ import { HOME_TAB_ID } from '../../../page/workspace/tab-document.ts';
 import type { PageParts } from '../../page-parts.ts';
 import { activateTask } from './activate-task.ts';
 import { LAYOUT_MOTION_MS } from './layout.ts';
-import { shownTabId } from './page-chrome.ts';
+import { tabInUse } from './page-chrome.ts';
 import {
   abandonTaskRestores,
   countChoices,
@@ -21,9 +21,14 @@ export function createTabActivation(
   page: PageParts,
 ): Pick<TabSwitching, 'openExistingBrowserPage' | 'openTaskDocument'> {
   const { browser, task, taskTabs, workspace, view } = page.stores;
-  /** The tab in which Home's field was written last. New tabs all have the same one, with the same text. */
-  let questionIn = '';
-  if (view.startInput) page.lifetime.listen(view.startInput, 'input', () => (questionIn = shownTabId(page)));
+  /** The tabs in which the text of Home's field was written. New tabs all have the same one, with the same text. */
+  const questionIn = new Set<string>();
+  if (view.startInput)
+    page.lifetime.listen(view.startInput, 'input', (event) => {
+      const isBegun = view.startInput?.value === (event as InputEvent).data;
+      if (isBegun) questionIn.clear();
+      questionIn.add(tabInUse(page));
+    });
 
   async function openExistingBrowserPage(tabId: string, options: TabActivationOptions = {}) {
     if (browser.resources.closingBrowserTabIds.has(tabId)) return false;
@@ -161,7 +166,7 @@ export function createTabActivation(
     const isShown = await page.navigation.enterInternalHomeBrowser(options);
     // An address may be on its way into the tab by now, and the person in Home's field, which looks the same in each.
     if (isShown && !page.browserSurface.isPending() && !hasChosenField()) {
-      const goesOnAsking = questionIn === entry.id && Boolean(view.startInput?.value);
+      const goesOnAsking = questionIn.has(entry.id) && Boolean(view.startInput?.value);
       const isForAddress = preserveAddressEntry || page.keyboard.isInAddress(entry.id);
       const field = goesOnAsking && !isForAddress ? view.startInput : view.browserAddress;
       field?.focus({ preventScroll: true });

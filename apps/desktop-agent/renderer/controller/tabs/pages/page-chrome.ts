@@ -235,6 +235,13 @@ export function shownTabId({ stores: { browser } }: PageParts): string {
   return activeBrowserViewId ?? currentBrowserUrl;
 }
 
+/** The tab that is typed for: another one while it is on its way. */
+export function tabInUse(page: PageParts): string {
+  const { browserSurface: surface } = page;
+  const coming = surface.isPending() ? surface.transition?.tabId : undefined;
+  return coming ?? shownTabId(page);
+}
+
 function showsWebsiteDocument({ stores: { workspace } }: PageParts): boolean {
   return workspace.snapshot().browserDocumentOwner !== 'none';
 }

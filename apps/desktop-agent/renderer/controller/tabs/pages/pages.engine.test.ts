@@ -478,6 +478,17 @@ test("whoever presses into Home's field before another new tab is there goes on 
   await page.locator('#browser-address:focus').waitFor();
   await page.locator('[data-browser-page-id="blank 1"] [role="tab"]').click();
   await field.and(page.locator(':focus')).waitFor();
+
+  // Also when it was written on in the other one.
+  await page.locator('[data-browser-page-id="blank 0"] [role="tab"]').click();
+  await page.locator('#browser-address:focus').waitFor();
+  await field.click();
+  await page.keyboard.type(' to Rome');
+  await page.locator('[data-browser-page-id="blank 1"] [role="tab"]').click();
+  await page.locator('[data-browser-page-id="blank 1"] [aria-selected="true"]').waitFor();
+  await page.locator('body:not([data-choosing-tab])').waitFor();
+  await page.keyboard.type(' by train');
+  expect(await field.inputValue()).toBe('Plan a trip to Rome by train');
 });
 
 test('whoever presses into Ask before another tab is there keeps the keyboard from its page', async () => {
