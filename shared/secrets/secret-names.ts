@@ -110,40 +110,51 @@ const KINDS_THAT_OPEN = [
   `(?<![a-z])(?:${OPENING}|${MORE_PLACES})`,
   `${LOCKS}|${LOCKS_IN_GERMAN}|${OPENING_IN_GERMAN}`,
   // Places and things
-  '(?<![a-z])(?:home|cabin|cottage|barn|attic|studio|hotel|airbnb|dorm|lobby|vault|(?:bath|rest|hotel|store|server|mail|locker) ?room|toilet|loo|wc|sauna|spa|terrace|roof|kitchen|workshop|court|clubhouse|boathouse|marina|campsite|garden|yard|storage|cupboard|cabinet|suitcase|luggage|mailbox|letterbox|barrier|lift|front|back|side|outside|outer|inner|main)',
-  '(?<![a-z])(?:bike|car|boat|radio|ignition|card|sim|app|wi-?fi|wlan|network|router|bluetooth|device|phone|voicemail|tablet|laptop|tv|printer|panel|meeting|conference|zoom|teams|dial-?in|portal|account|bank|till|wallet|parcel|delivery)',
+  '(?<![a-z])(?:home|cabin|cottage|villa|chalet|barn|coop|loft|attic|studio|stairs|stairwell|hall|church|nursery|day-?care|kindergarten|clinic|ward|pharmacy|hotel|airbnb|dorm|lobby|vault|(?:bath|rest|hotel|store|server|mail|locker) ?room|toilet|loo|wc|sauna|spa|terrace|roof|kitchen|workshop|court|clubhouse|boathouse|marina|campsite|garden|yard|storage|cupboard|cabinet|suitcase|luggage|mailbox|letterbox|barrier|lift|front|back|side|outside|outer|inner|main)',
+  '(?<![a-z])(?:bike|scooter|car|van|truck|camper|boat|radio|ignition|fridge|freezer|card|sim|app|wi-?fi|wlan|network|router|bluetooth|device|phone|voicemail|tablet|laptop|tv|printer|panel|meeting|conference|zoom|teams|dial-?in|portal|account|bank|till|wallet|parcel|delivery)',
   // "What does keycode 229 mean?" is about a keyboard.
   '(?<!(?:what does|was bedeutet) (?:(?:the|der) )?)(?<![a-z])key',
   // People and what they do with it
-  '(?<![a-z])(?:user|guest|visitor|cleaner|admin|master|host|staff|cashier|burglar|guard|parental|child|kids)',
-  '(?<![a-z])(?:auth(?:ori[sz]ation)?|activation|licen[cs]e|registration|pairing|linking|setup|recovery|back-?up|emergency|invit(?:e|ation)|join|opening|unlocking|pick-?up|collection|transfer|gift|redemption|disarm|e?-?mail|text|pin|otp|tan|totp)',
+  '(?<![a-z])(?:user|guest|visitor|cleaner|admin|master|host|owner|tenant|resident|family|manager|supervisor|staff|cashier|installer|engineer|technician|burglar|guard|parental|child|kids)',
+  '(?<![a-z])(?:pass|auth(?:ori[sz]ation)?|approval|consent|validation|sign(?:ature|ing)|id(?:entity)?|question|(?:de)?activation|lock-?out|bypass|override|duress|panic|licen[cs]e|registration|pairing|linking|connection|remote|shar(?:e|ing)|download|setup|recovery|back-?up|emergency|invit(?:e|ation)|join|opening|unlocking|pick-?up|collection|transfer|withdrawal|cash|porting|pac|migration|epp|gift|redemption|disarm|e?-?mail|text|pin|otp|tan|totp)',
   '(?:zutritts|eintritts|eingangs|wohnungs|spind|fahrrad|koffer|aufzug|schranken|parkhaus|telefon|öffnungs|freischalt|aktivierungs|lizenz|verifi(?:zierung|kation)s|authentifizierungs|registrierungs|einladungs|anmelde|kopplungs|notfall|ersatz|wiederherstellungs|sicherungs|jugendschutz|kinder|teilnehmer|einwahl|geräte|gäste?|gast|zahlen|ziffern|karten|paket|liefer|toiletten|geschenk|guthaben)',
   'deur|poort|kluis|slot|toegangs|beveiligings|verificatie|bevestigings|activatie|activerings|inlog|herstel',
 ].join('|');
 /** The same where the kind stands behind, by how it begins: "code du portail", "código de acceso", "codice di verifica" */
 const KINDS_BEHIND_THAT_OPEN = [
-  'port[aeio]|puerta|entr|ingress|acc|acess|alarm|immeuble|edifici|gara[gj]|cancell|coffre|cofre|caja|cassaf|boîte|buz|parking|ascen|maison|casa|bureau|ofic|uffic|app|wi-?fi|cart|tarj',
+  'port[aeio]|puerta|entr|ingress|acc|acess|alarm|immeuble|edifici|gara[gj]|cancell|coffre|cofre|caja|cassaf|boîte|buz|parking|pr[ée]dio|ascen|maison|casa|bureau|ofic|uffic|app|wi-?fi|cart|tarj',
   's[ée][cg]|sicur|v[ée]rif|conf|a[ct]ti?v|d[ée]v|desb|sblo|conne|r[ée]cup|clé|llave|chiav|pin|sms|t[ée]l|m[óo]vil|cell|[uú]ni|temp|licen|invit',
 ].join('|');
 /** Words before "code" that name no kind of it: "the new code", "enter code". Then it may open anything. */
 const NO_KIND = [
   'the|an?|my|our|your|his|her|their|its|this|that|which|what|whose|any|some|no|one|each|every|another|other|both|as|if|so|it|thats?|s',
   'same|new|old|current|latest|last|first|second|next|right|correct|wrong|valid|default|temporary|temp|secret|private|personal|special|spare|extra|daily|weekly|monthly|based|numeric|digits?|short|long|following|usual|actual',
-  'with|by|to|for|from|of|in|on|at|via|and|or|but|plus|not|then|now|also|here|there|please|thanks|is|was|are|were|be|has|have|had|got|get|gets|gave|give|gives|given',
+  'with|by|to|for|from|of|in|on|at|via|and|or|but|plus|not|then|now|also|here|there|please|thanks|is|was|are|were|be|has|have|had|get|gets|gave|give|gives|given',
   'use[sd]?|using|enter|type|press|dial|try|put|says?|shows?|displays?|reads?|need|needs|wants?|takes?|sen[dt]|sends|texted|tell|told|set|change|see|know|remember|forgot',
+  'me|you|him|us|them|when|once|received?|got|insert|paste|scan|verify|redeem|activate|apply|off|left|under|behind|below|above|upstairs|downstairs|outside|inside',
+  'oben|unten|hinten|vorne|links|rechts|draußen|drinnen|eingeben|schickt|bekam|bekommen|erhalten',
   'der|den|dem|des|das|die|eine?[nmrs]?|[mds]eine?[nmrs]?|unse?re?[nmrs]?|ihre?[nmrs]?|eue?re?[nmrs]?|neue[nrm]?|alte[nrm]?|richtige[nrm]?|falsche[nrm]?|geheime[nrm]?|mit|per|und|oder|ist|zeigt|sagt|hat|nimm|gib|bitte',
   'le|un|du|ce|mon|ton|son|notre|votre|nouveau|avec|et|el|mi|tu|su|con|nuevo|y|il|mio|tuo|suo|nuovo|o|meu|seu|novo|de|com',
 ].join('|');
-/** "Your Acme code is 482913": whoever sends one calls it by their own name. */
-const NAME_OF_SENDER = String.raw`(?-i:(?<=[\p{Ll}\d,] )\p{Lu}\p{Ll}\p{L}{0,18}(?= code(?: is| ist|:)? \W{0,2}(?:\d{4,8}(?![\d-])|$)))|(?<![a-z])(?:netflix|disney|google|apple|microsoft|amazon|paypal|whatsapp|telegram|instagram|facebook|steam|spotify)`;
+/**
+ * Names of whoever sends a code or gets it, and of what lies beside it: "Your Acme code is 482913", "482913 is your Acme
+ * code", "tell ben code 4471", "key under pot code 4471"
+ */
+const NAME_BESIDE = [
+  String.raw`(?-i:(?<=[\p{Ll}\d,] )\p{Lu}\p{Ll}\p{L}{0,18}(?= code(?: is| ist|:)? \W{0,2}(?:\d{4,8}(?![\d-])|$)))`,
+  String.raw`(?<=(?:\d{4}|^) (?:is|as|ist|als) (?:your|my|the|dein|mein|ihr) )(?-i:\p{Lu}\p{Ll})\p{L}{0,18}`,
+  String.raw`(?<=(?<!\p{L})(?:tell|text|sag) )\p{L}{2,20}`,
+  String.raw`(?<=(?<!\p{L})(?:keys?|schl(?:ü|ue)ssel)(?: is| are| hangs?| liegt| hängt)? (?:in|under|behind|at|by|im|unter|hinter|beim?) [^.,;!?\n\d]{0,25})\p{L}{2,20}`,
+  '(?<![a-z])(?:netflix|disney|google|apple|microsoft|amazon|paypal|whatsapp|telegram|instagram|facebook|steam|xbox|playstation|nintendo|spotify)',
+].join('|');
 /** Codes that everybody may read. */
-export const OTHER_CODES = String.raw`\p{L}{1,30}[ _-]?codes?(?<!(?:${KINDS_THAT_OPEN})[ _-]?codes?|(?<!\p{L})(?:${NO_KIND}|${NAME_OF_SENDER}) codes?)`;
+export const OTHER_CODES = String.raw`\p{L}{1,30}[ _-]?codes?(?<!(?:${KINDS_THAT_OPEN})[ _-]?codes?|(?<!\p{L})(?:${NO_KIND}|${NAME_BESIDE}) codes?)`;
 /** The same where the kind stands behind: "mon code client", "código del artículo", but not "le code du portail". */
 const OTHER_KIND_BEHIND = [
   String.raw`(?<=código|codice|(?<!\p{L})(?:le|mon|ton|son|notre|votre|un|ce) code)`,
   ` (?:d(?:e|u|es|el|ella|ello|i|a|o) (?:l[ae]s? |l['’])?|d['’]|dell['’])?`,
-  String.raw`(?!${KINDS_BEHIND_THAT_OPEN}|(?:${IS}|c['’]est|era|était|sera|sarà|será|pour|para|per|por|que|qui|che|sur|au|à|a)(?!\p{L}))`,
-  String.raw`\p{L}{3,20}(?: est| es| è| ?:)? (?=\S*\d|\W*$)|(?<=code) (?:postal|client|article|produit)(?!\p{L})`,
+  String.raw`(?!${KINDS_BEHIND_THAT_OPEN}|(?:${IS}|c['’]est|era|était|sera|sarà|será|pour|para|per|por|que|qui|che|sur|au|à|a|nouveau|nuevo|nuovo|novo)(?!\p{L}))`,
+  String.raw`(?-i:\p{Ll})\p{L}{2,19}(?: est| es| è| ?:)? (?=\S*\d|\W*$)|(?<=code) (?:postal|client|article|produit)(?!\p{L})`,
 ].join('');
 
 /** "Password resets", "the login page": something about secrets. */
