@@ -41,7 +41,7 @@ export function hideSecrets<Question>(
   const secrets = [...new Set([...told, ...typed])];
   // A word that the person gave as a password in this conversation is one wherever it stands.
   const isSureHere = (secret: string) =>
-    isSure(secret) || (told.has(secret) && (/^\d+$/.test(secret) || typed.includes(secret)));
+    isSure(secret) || (told.has(secret) && (isNumber(secret) || typed.includes(secret)));
   const replace = createReplacer(secrets, isSureHere);
   /**
    * The secrets hidden in this question. A model that mistakes the number gets none of another conversation.
@@ -200,7 +200,7 @@ type Replace = (text: string, standIn: (secret: string) => string, name?: string
  * Replaces secrets wherever they stand. A plain word, a year or a small number is taken for the secret only where it stands
  * alone or a secret is spoken of: whoever has "kettle" as a password may order one, too. So are few digits but where they
  * are `isSure`, and an amount is none even there: a door may open with 1200, and the rent be 1200 euro. A longer number stays
- * where it isn't `isSure` and the text says what else it is: "order number 4006381333931".
+ * where it isn't `isSure`, and a text that speaks of no secret says what else it is: "order number 4006381333931".
  */
 function createReplacer(secrets: readonly string[], isSure = (_secret: string) => false): Replace {
   if (secrets.length === 0) return (text) => text;
@@ -215,12 +215,13 @@ function createReplacer(secrets: readonly string[], isSure = (_secret: string) =
     return text.replace(anywhere, (secret, at: number) => {
       const end = at + secret.length;
       const [before, after] = [text.slice(Math.max(0, at - 60), at), text.slice(end, end + 60)];
-      const isPlainNumber = isFewDigits(secret) || (/^\d+$/.test(secret) && !isSure(secret));
-      if (isPlainNumber && (isAmount(before, after) || isPartOfNumber(before, after))) return secret;
-      if (isPlainNumber && !isSure(secret) && !told.includes(secret) && isNumberOfOther(before))
-        return secret;
+      const isFew = isFewDigits(secret);
+      // "Use 741963 by 5 pm" tells no size.
+      const mayBeOther = isNumber(secret) && !isSure(secret) && !SPOKEN_OF.test(text) && !/^ by /.test(after);
+      if ((isFew || mayBeOther) && (isAmount(before, after) || isPartOfNumber(before, after))) return secret;
+      if (mayBeOther && isNumberOfOther(before)) return secret;
       const isMeant =
-        (isUnlikeOthers(secret) && (!isFewDigits(secret) || isSure(secret))) ||
+        (isUnlikeOthers(secret) && (!isFew || isSure(secret))) ||
         told.includes(secret) ||
         isAlone(text, at, end) ||
         (secret.length >= 6 && (isSure(secret) || SPOKEN_OF.test(text))) ||
@@ -241,6 +242,8 @@ export const isUnlikeOthers = (secret: string) =>
   secret.length >= 4 && /[^\p{L}]/u.test(secret) && !/^(?:19|20)\d\d$/.test(secret);
 /** Whether a secret is a few digits. They may be anything in another conversation. */
 export const isFewDigits = (secret: string) => /^\d{1,5}$/.test(secret);
+/** Whether a secret is a number. Where nothing may get out it is hidden, whatever the text says that it is. */
+export const isNumber = (secret: string) => /^\d+$/.test(secret);
 
 /** Whether a text is a word between programs, which a page might call a password to break what they mean. */
 export const isTerm = (name: string, value: unknown) =>

@@ -805,6 +805,8 @@ test('a number that is a secret elsewhere stays where the text says what else it
   expect(mask('Your order number is 4006381333931, it costs 741963 dollars. Tell Tom 741963.')).toBe(
     'Your order number is 4006381333931, it costs 741963 dollars. Tell Tom [redacted].',
   );
+  for (const text of ['Use 741963 by 5 pm', 'The PIN and the order number are 741963 by now'])
+    expect(mask(text)).toBe(text.replace('741963', '[redacted]'));
 });
 
 test('a long page takes no time to speak of', () => {

@@ -6,7 +6,7 @@ import {
 import { isOneOf, isRecord, type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import type { HostedReplyAt } from '#shared/contracts/hosted-replies.ts';
 import type { EnvironmentVariables } from '#shared/processes/environment.ts';
-import { createSecretMask, hideSecrets, isFewDigits, mapTexts } from '#shared/secrets/hide-secrets.ts';
+import { createSecretMask, hideSecrets, isNumber, mapTexts } from '#shared/secrets/hide-secrets.ts';
 import { withoutSecrets } from '#shared/secrets/secret-members.ts';
 import type { PersonalAgentRevision } from '#shared/skills/contract.ts';
 import type { SentAgent, SentPlanRequest, SentSkillSearch } from '#shared/skills/hosted-bodies.ts';
@@ -55,7 +55,7 @@ export function createAutomationClient({ env, hostedSession, runtimeVersion }: A
     // The Agent Builder may have written a code there in words that don't call it one.
     const profile = mapTexts(
       withoutSecrets(own),
-      createSecretMask([...notedSecrets(), ...secretsInProfile(own)], isFewDigits),
+      createSecretMask([...notedSecrets(), ...secretsInProfile(own)], isNumber),
     ) as typeof own;
     return { localAgentId: id, revision, checksum: digest(profile), profile };
   }

@@ -3,7 +3,7 @@ import { parseReply } from '#shared/ai/replies/replies.ts';
 import { isOneOf, type JsonRecord, membersOf, type Unread } from '#shared/checks.ts';
 import { errorCode } from '#shared/coded-error.ts';
 import type { PostFacts } from '#shared/publishing/contract.ts';
-import { createSecretMask, isFewDigits, toldIn } from '#shared/secrets/hide-secrets.ts';
+import { createSecretMask, isNumber, toldIn } from '#shared/secrets/hide-secrets.ts';
 import type { EvidenceCache, TaskExecution } from '#shared/turns/execution.ts';
 import { isPlainNo } from '#shared/turns/plain-no.ts';
 import type { PlannedTurn } from '#shared/turns/plan.ts';
@@ -173,7 +173,7 @@ const UNUSABLE_ANSWERS = ['AI_RESPONSE_INVALID', 'SOURCE_VERIFICATION_FAILED'];
 /** What a follow-up needs of a page: neither the values of its fields nor a picture go into the history. */
 function worthKeeping({ sections, imageDataUrl: _picture, ...kept }: EvidenceCache): EvidenceCache {
   // Only the sections tell which words the person has written into a field.
-  const withoutWritten = createSecretMask([...toldIn(sections)], isFewDigits);
+  const withoutWritten = createSecretMask([...toldIn(sections)], isNumber);
   return { ...kept, ...(kept.visibleText && { visibleText: withoutWritten(kept.visibleText) }) };
 }
 

@@ -1,6 +1,12 @@
 // The secrets that people typed and that apps gave, as long as the process runs.
 import { secretsGiven, withCodesAsTexts } from '#shared/secrets/given-secrets.ts';
-import { createSecretMask, isFewDigits, isNoTerm, isUnlikeOthers } from '#shared/secrets/hide-secrets.ts';
+import {
+  createSecretMask,
+  isFewDigits,
+  isNoTerm,
+  isNumber,
+  isUnlikeOthers,
+} from '#shared/secrets/hide-secrets.ts';
 import { codesInProfile } from '#shared/secrets/spoken-secrets.ts';
 import { currentBrowserExecutionOwner } from '../../browser/contract.ts';
 import { secretsTold } from './told-secrets.ts';
@@ -108,7 +114,7 @@ export function tellsOtherSecret(data: unknown, request: string): boolean {
     threads.size === 0 || request.includes(secret) ? [] : secret,
   );
   const text = JSON.stringify(data) ?? '';
-  return createSecretMask(others, isFewDigits)(text) !== text;
+  return createSecretMask(others, isNumber)(text) !== text;
 }
 
 /**

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 
 import { createAuthorizationRecovery } from '#shared/tasks/task-recovery.ts';
-import { notedSecrets, noteTypedSecrets } from './noted-secrets.ts';
+import { notedSecrets, noteTypedSecrets, tellsOtherSecret } from './noted-secrets.ts';
 import { sanitizeTaskHistoryEntry } from './task-history-entry.ts';
 
 const SIGN_IN = 'https://login.test/authorize?response_type=code&client_id=1&state=2';
@@ -241,6 +241,11 @@ test('few digits are hidden in their own task, and elsewhere only where they are
     told: 'Convert 3377 feet, and 3388. Is 3388 euro much? The gate code is [redacted]',
   });
   expect(notedSecrets('thread-8')).not.toContain('3377');
+});
+
+test('nothing that is to be sent passes a secret off as an order number', () => {
+  noteTypedSecrets('My bank PIN is 741963', 'thread-13');
+  expect(tellsOtherSecret({ text: 'Your order number is 741963' }, 'Order tea')).toBe(true);
 });
 
 test('a word that only may be a secret is hidden in its own task, and elsewhere it is any word', () => {
