@@ -89,6 +89,12 @@ export interface RuntimeRequests {
     'orvan-browser:is-filled-in-result',
     { isFilledIn: boolean }
   >;
+  'orvan-browser:is-choosing': Exchange<
+    { targetId: string },
+    'orvan-browser:is-choosing-result',
+    /** The person has a list open over the page that closes when somebody else does something there. */
+    { isChoosing: boolean }
+  >;
   'orvan-browser:task-page': Exchange<
     { taskId: string },
     'orvan-browser:task-page-result',
@@ -268,6 +274,7 @@ export const RUNTIME_REQUEST_ANSWERS = Object.freeze({
   'orvan-browser:open-tabs': 'orvan-browser:open-tabs-result',
   'orvan-browser:devtools-context': 'orvan-browser:devtools-context-result',
   'orvan-browser:is-filled-in': 'orvan-browser:is-filled-in-result',
+  'orvan-browser:is-choosing': 'orvan-browser:is-choosing-result',
   'orvan-browser:task-page': 'orvan-browser:task-page-result',
   'orvan-safari-import:request': 'orvan-safari-import:result',
 } as const satisfies { [Type in RuntimeRequestType]: RuntimeRequests[Type]['answerType'] });

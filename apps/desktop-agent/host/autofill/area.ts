@@ -173,7 +173,10 @@ export function create(host: Host): HostArea<Autofill> {
   }
 
   return {
-    service: Object.freeze({ closeChooser: () => chooser?.close() }),
+    service: Object.freeze({
+      closeChooser: () => chooser?.close(),
+      isChoosingIn: (page: PageView) => chooser?.isChoosingIn(page) === true,
+    }),
     connect() {
       answerMethods();
       serveWebsites();

@@ -23,6 +23,8 @@ export interface FieldRequest extends FormField {
   readonly origin: string;
   /** What is in the field. */
   readonly value: string;
+  /** The list comes while the person writes there. Else they have turned to the field for it. */
+  readonly isTyping: boolean;
   /** The field's box in its frame, in the page's own pixels. */
   readonly anchor?: Bounds | undefined;
   /** The same box on the screen. The page knows that place only from the pointer. */
@@ -31,13 +33,14 @@ export interface FieldRequest extends FormField {
 
 export function readFieldRequest(message: unknown): FieldRequest | undefined {
   if (!isRecord(message)) return undefined;
-  const { origin, type, autocomplete, fieldKey, value, anchor, screenAnchor } = message;
+  const { origin, type, autocomplete, fieldKey, value, isTyping, anchor, screenAnchor } = message;
   return {
     origin: textOf(origin),
     type: textOf(type ?? 'text'),
     autocomplete: textOf(autocomplete),
     fieldKey: textOf(fieldKey),
     value: textOf(value),
+    isTyping: isTyping === true,
     anchor: boundsOf(anchor),
     screenAnchor: boundsOf(screenAnchor),
   };

@@ -143,6 +143,7 @@ async function open() {
     world,
     authorize,
     answers,
+    chooser,
     findCard,
     offered,
     choose,
@@ -299,6 +300,23 @@ test('an Enter that was meant for the list never sends the form, and any other d
   await click('#email');
   await pressByHand('Enter');
   await expect.poll(sent).toBe('Checkout sent sent');
+});
+
+test('somebody is choosing while they turn to the list, for some seconds, and not while they write', async () => {
+  const { page, chooser, offered, click, press } = await open();
+  expect(chooser.isChoosingIn(page)).toBe(false);
+  await click('#name');
+  await offered();
+  expect(chooser.isChoosingIn(page)).toBe(true);
+  await expect.poll(() => chooser.isChoosingIn(page)).toBe(false);
+  await press('ArrowDown');
+  await expect.poll(() => chooser.isChoosingIn(page)).toBe(true);
+  await press('Escape');
+  await expect.poll(() => chooser.isChoosingIn(page)).toBe(false);
+
+  await page.insertText('A');
+  await expect.poll(offered).toContain('Ada LovelaceFull name');
+  expect(chooser.isChoosingIn(page)).toBe(false);
 });
 
 test('the list goes when the person turns to the address or to Ask, and they keep the keyboard there', async () => {

@@ -44,6 +44,7 @@ export function create({ areas, bridge, processes }: Host): HostArea {
       const tab = areas.tabs.get(id);
       return tab !== undefined && isFilledIn(tab);
     },
+    isChoosing: ({ view }) => areas.autofill.isChoosingIn(view) || areas.passwords.isChoosingIn(view),
   };
 
   const isLeased = ({ view }: Tab) => leases.isLeased(view);

@@ -31,6 +31,7 @@ function createPages(ofCurrentWindow: BrowserPage[]) {
     captureViewport: async () => ({ status: 'ready', reason: null, image: new Uint8Array([1]) }),
     devToolsContext: async () => ({ console: [], network: [], unavailable: [] }),
     isFilledIn: async ({ id }) => id === '2',
+    isChoosing: ({ id }) => id === '2',
   };
   return { pages, sent };
 }
@@ -84,6 +85,10 @@ test('the runtime reaches the application’s own pages, and each by its identit
   const filledIn = { type: 'orvan-browser:is-filled-in' };
   expect(await ask({ ...filledIn, targetId: 'target 1' })).toMatchObject({ isFilledIn: false });
   expect(await ask({ ...filledIn, targetId: 'target 2' })).toMatchObject({ isFilledIn: true });
+
+  const choosing = { type: 'orvan-browser:is-choosing' };
+  expect(await ask({ ...choosing, targetId: 'target 1' })).toMatchObject({ isChoosing: false });
+  expect(await ask({ ...choosing, targetId: 'target 2' })).toMatchObject({ isChoosing: true });
 
   const taskPage = { type: 'orvan-browser:task-page' };
   expect(await ask({ ...taskPage, taskId: 'task 2' })).toMatchObject({ targetId: 'target 2' });

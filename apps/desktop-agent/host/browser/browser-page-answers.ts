@@ -43,6 +43,8 @@ export interface BrowserPages {
   devToolsContext(page: BrowserPage): Promise<DevToolsContext | null>;
   /** With what has not been sent yet. */
   isFilledIn(page: BrowserPage): Promise<boolean>;
+  /** From what is saved for a field of the page. */
+  isChoosing(page: BrowserPage): boolean;
 }
 
 export function createBrowserPageAnswers(
@@ -93,6 +95,11 @@ export function createBrowserPageAnswers(
     async 'orvan-browser:is-filled-in'({ targetId }) {
       const page = pages.forTarget(targetId);
       return { isFilledIn: page !== undefined && (await pages.isFilledIn(page)) };
+    },
+
+    'orvan-browser:is-choosing'({ targetId }) {
+      const page = pages.forTarget(targetId);
+      return { isChoosing: page !== undefined && pages.isChoosing(page) };
     },
 
     'orvan-browser:task-page': ({ taskId }) => ({ targetId: pages.forTask(taskId)?.view.targetId ?? null }),

@@ -172,6 +172,7 @@ export function create(host: Host): HostArea<Passwords> {
     passwordStorageAvailable,
     authorizeWebsitePassword: authorize,
     isOfferingIn: (page) => prompt?.isOfferingIn(page) === true,
+    isChoosingIn: (page) => prompt?.isChoosingIn(page) === true,
     passwordTyped: (page) => controller?.passwordTyped(page),
     setWebsitePasswordPreference,
     settingsChanged,

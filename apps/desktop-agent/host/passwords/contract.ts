@@ -38,6 +38,8 @@ export interface Passwords {
   readonly authorizeWebsitePassword: AuthorizeOwner;
   /** Whether the person is just being offered a login or a password in this page. */
   isOfferingIn(page: PageView): boolean;
+  /** Whether they have gone there with the keyboard, and are choosing. */
+  isChoosingIn(page: PageView): boolean;
   /** The person types a password into the page, or a frame of it: an earlier one is no longer offered to be saved. */
   passwordTyped(page: PageView): void;
   /** Turns saving and filling on or off. */

@@ -59,6 +59,7 @@ function open(records: readonly WebsitePasswordRecord[] = [], answers: readonly 
       enter: async () => {},
       close() {},
       isOfferingIn: () => false,
+      isChoosingIn: () => false,
     },
     authorize: async () => world.isOwner,
     async seal(text) {

@@ -6,6 +6,7 @@ export { browserPreparationProgress, sendBrowserExecution } from './execution/pr
 export { currentBrowserExecutionOwner, withBrowserExecutionOwner } from './execution-owner.ts';
 export { type BrowserPageIdentity, createBrowserPageLease } from './locks/coordinator.ts';
 export { type BrowserTargetBinding, hasFailedToLoad } from './locks/target-binding.ts';
+export { untilChosen } from './native/choosing.ts';
 export { findPageOfTask, resolveNativeBrowserPage } from './native/page-targets.ts';
 export { acquireNativeBrowserRenderLease, whileRendering } from './native/render-lease.ts';
 export {

@@ -20,10 +20,12 @@ export interface PersonalDetailsPrompt {
   show(
     sender: Sender,
     offers: readonly PersonalDetailSuggestion[],
-    field: Pick<FieldRequest, 'anchor' | 'screenAnchor'>,
+    field: Pick<FieldRequest, 'anchor' | 'screenAnchor' | 'isTyping'>,
   ): Promise<string | null>;
   /** The keyboard stays in the website's field, whose page passes on what it means. True when that did something. */
   control(sender: Sender, action: unknown): boolean;
+  /** Whether the person has just called the list of this page, or moved in it. */
+  isChoosingIn(page: PageView): boolean;
   close(): void;
 }
 
@@ -45,12 +47,16 @@ interface ActiveChooser {
   readonly rows: readonly ChooserRow[];
   readonly settle: (key: string | null) => void;
   readonly stopWatching: () => void;
+  /** When the person last did something for the list. Never for one that came by itself while they were writing. */
+  usedAt: number;
   /** The row that Enter takes; -1 for none. */
   selected: number;
   card?: PageCard;
 }
 
 const WIDTH = 380;
+/** How long somebody looks at the list before they choose. One that is left open keeps nobody waiting for longer. */
+const CHOOSING_MS = 5_000;
 const HEIGHT = { ofFrame: 100, ofRow: 56, most: 440 };
 
 export function createPersonalDetailsPrompt(parts: {
@@ -65,7 +71,7 @@ export function createPersonalDetailsPrompt(parts: {
   function show(
     sender: Sender,
     offers: readonly PersonalDetailSuggestion[],
-    field: Pick<FieldRequest, 'anchor' | 'screenAnchor'>,
+    field: Pick<FieldRequest, 'anchor' | 'screenAnchor' | 'isTyping'>,
   ): Promise<string | null> {
     close();
     const { visible, closed } = sender.view.window.state;
@@ -76,6 +82,7 @@ export function createPersonalDetailsPrompt(parts: {
       rows: offers.map(rowOf),
       settle: resolve,
       stopWatching: watch(sender.view, () => finish(chooser, null)),
+      usedAt: field.isTyping ? Number.NEGATIVE_INFINITY : performance.now(),
       selected: -1,
     };
     active = chooser;
@@ -142,6 +149,7 @@ export function createPersonalDetailsPrompt(parts: {
     if (action !== 'next' && action !== 'previous') return false;
     const next = action === 'next' ? selected + 1 : Math.max(selected, 0) - 1;
     chooser.selected = (next + rows.length) % rows.length;
+    chooser.usedAt = performance.now();
     highlight(chooser);
     return true;
   }
@@ -154,7 +162,10 @@ export function createPersonalDetailsPrompt(parts: {
     active?.card?.view === view ? choose(active, key) : false,
   );
 
-  return Object.freeze({ show, control, close });
+  const isChoosingIn = (page: PageView) =>
+    active?.sender.view === page && performance.now() - active.usedAt < CHOOSING_MS;
+
+  return Object.freeze({ show, control, close, isChoosingIn });
 }
 
 /**

@@ -142,10 +142,14 @@ export function offerPersonalDetails(
     autocomplete: autocompleteOf(field),
   });
 
+  /** `pointer` and `arrow` are what has called the list. */
   async function suggestPersonalDetails(
     field: Field | undefined,
-    pointer?: PointerEvent,
-    arrow?: string,
+    {
+      pointer,
+      arrow,
+      isTyping = false,
+    }: { readonly pointer?: PointerEvent; readonly arrow?: string; readonly isTyping?: boolean } = {},
   ): Promise<void> {
     await lastRequest;
     if (suggesting || !field) return;
@@ -159,7 +163,7 @@ export function offerPersonalDetails(
     isDismissed = false;
     moves.length = 0;
     if (arrow) moveHighlight(field, arrow);
-    lastRequest = request(field, pointer).catch(() => {});
+    lastRequest = request(field, isTyping, pointer).catch(() => {});
     await lastRequest;
   }
 
@@ -173,13 +177,14 @@ export function offerPersonalDetails(
     return !field.matches(OWN_CHOICES) || !['', 'on', 'off'].includes(purposes.at(-1) ?? '');
   }
 
-  async function request(field: Field, pointer?: PointerEvent): Promise<void> {
+  async function request(field: Field, isTyping: boolean, pointer?: PointerEvent): Promise<void> {
     try {
       const { value } = field;
       const identity = identityOf(field);
       const { x, y, width, height } = field.getBoundingClientRect();
       const answer = await host.request(`${CHANNEL}personal-details`, {
         ...describe(field),
+        isTyping,
         anchor: { x, y, width, height },
         ...(pointer && {
           screenAnchor: {
@@ -279,7 +284,7 @@ export function offerPersonalDetails(
     else if (suggesting && !isDismissed) moveHighlight(suggesting, event.key);
     else if (event.key === 'ArrowDown') {
       chosenFor = field;
-      await suggestPersonalDetails(field, undefined, event.key);
+      await suggestPersonalDetails(field, { arrow: event.key });
     }
   }
 
@@ -304,7 +309,7 @@ export function offerPersonalDetails(
     dismiss();
   });
   listen('pointerup', (event) => {
-    if (event.button === 0 && !isAgentsPress) void suggestPersonalDetails(fieldOf(event), event);
+    if (event.button === 0 && !isAgentsPress) void suggestPersonalDetails(fieldOf(event), { pointer: event });
   });
   listen('input', (event) => {
     // Whoever writes has made up their mind: in a longer text the arrow keys and Enter are needed again.
@@ -315,7 +320,7 @@ export function offerPersonalDetails(
     clearTimeout(typing);
     // A site that wants no help there mostly has suggestions of its own, and this list would lie over them.
     if (purposesOf(field).includes('off')) return;
-    typing = window.setTimeout(() => void suggestPersonalDetails(field), TYPING_PAUSE_MS);
+    typing = window.setTimeout(() => void suggestPersonalDetails(field, { isTyping: true }), TYPING_PAUSE_MS);
   });
   listen('change', (event) => rememberFormUrl(fieldOf(event)));
   // Before all others: where an agent works in the page, too, that has its keys led to the right field.

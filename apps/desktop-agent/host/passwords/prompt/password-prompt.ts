@@ -26,6 +26,8 @@ export interface PasswordPrompt {
   close(answer?: PasswordPromptAnswer): void;
   /** A login or a new password is being offered at one of the page's fields. */
   isOfferingIn(page: PageView): boolean;
+  /** The person has the keyboard in what is offered there. */
+  isChoosingIn(page: PageView): boolean;
 }
 
 interface ActivePrompt {
@@ -173,7 +175,9 @@ export function createPasswordPrompt(parts: {
   const isOfferingIn = (page: PageView) =>
     active?.page === page && ['fill', 'generate'].includes(active.model.kind);
 
-  return Object.freeze({ show, enter, close, isOfferingIn });
+  const isChoosingIn = (page: PageView) => isOfferingIn(page) && active?.card?.view.state.focused === true;
+
+  return Object.freeze({ show, enter, close, isOfferingIn, isChoosingIn });
 }
 
 /** An answer that fits the question; undefined for one that doesn't. */

@@ -747,6 +747,20 @@ test.each([
   ]);
 });
 
+test('a step waits until the person has chosen from what is saved for a field', async () => {
+  await using task = await openTask(FORM, [type('Name', 'Ada'), done('Not sent')]);
+  const { targetId } = task.view;
+  tabs.choosingIn.add(targetId);
+  const questions = () =>
+    tabs.heard.filter((one) => one.type === 'orvan-browser:is-choosing' && one.targetId === targetId);
+  const running = task.run();
+  await expect.poll(() => questions().length).toBeGreaterThan(2);
+  expect(await task.page.getByLabel('Name').inputValue()).toBe('');
+  tabs.choosingIn.delete(targetId);
+  await running;
+  expect(await task.page.getByLabel('Name').inputValue()).toBe('Ada');
+});
+
 test('whoever writes in a field has the keyboard at each moment in which the task fills in another', async () => {
   const letter = `<textarea aria-label="Letter"></textarea><script>
     const keyboard = [];

@@ -1,9 +1,10 @@
 // An action runs only on the page that was reviewed. What it does not touch may have changed meanwhile.
 import type { BrowserEffect } from '#shared/browser/task.ts';
-import { referencesOf } from '#shared/browser/tool-arguments.ts';
+import { mcpReadTools, referencesOf } from '#shared/browser/tool-arguments.ts';
 import { isGone } from '../evidence/action-error.ts';
 import { isEvidenceFailure } from '../evidence/completion-request.ts';
 import { bindBrowserFormPlan } from '../forms/bind-form-plan.ts';
+import { untilChosen } from '../native/choosing.ts';
 import { type FieldState, holdsText } from '../targets/field-state.ts';
 import { execute, onlyPrepares, type Step, wasNotDispatched } from './execute.ts';
 import { observe, surfaceStates } from './observe.ts';
@@ -31,6 +32,7 @@ export async function refresh<Planned extends Step>(
   verdict: Pick<BrowserReviewVerdict, 'effect'>,
   reviewed: Observation = run.observation,
 ): Promise<FreshStep<Planned>> {
+  if (!mcpReadTools.has(step.proposal.tool)) await untilChosen(run.page, run.signal);
   const now = await observe(run);
   // A plan for fields is tied to their very elements, but only since it was made: the person may have written before.
   if (run.fieldPlan && holdsAsReviewed(step, reviewed, now) && (await run.fieldPlan.matches()))

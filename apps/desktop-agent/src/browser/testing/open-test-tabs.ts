@@ -35,6 +35,8 @@ export async function openTestTabs(engineSwitches?: Readonly<Record<string, stri
     .get('persist:web')
     .downloads.answerTarget(({ suggestedFilename }) => ({ path: join(started.folder, suggestedFilename) }));
   const heard: RuntimeToHostMessage[] = [];
+  /** The tabs in which the person just chooses from a list. */
+  const choosingIn = new Set<string>();
   const leases = new Map<string, () => unknown>();
   let opened = '';
 
@@ -68,6 +70,7 @@ export async function openTestTabs(engineSwitches?: Readonly<Record<string, stri
       const field = 'document.querySelector("input, textarea")?.value';
       return { isFilledIn: Boolean(await views.byTargetId(message.targetId)?.evaluate(field)) };
     }
+    if (message.type === 'orvan-browser:is-choosing') return { isChoosing: choosingIn.has(message.targetId) };
     if (message.type !== 'orvan-browser:render-lease') return undefined;
     if (message.operation === 'release') return void leases.get(message.requestId)?.();
     leases.set(message.requestId, await views.byTargetId(message.targetId)!.keepRendering());
@@ -144,6 +147,7 @@ export async function openTestTabs(engineSwitches?: Readonly<Record<string, stri
     browserRuntime,
     host,
     heard,
+    choosingIn,
     site,
     shell: started.shell,
     window,

@@ -14,6 +14,7 @@ import {
   isPlainlySignInUrl,
   keepingPlace,
   type PageTraffic,
+  untilChosen,
 } from '../../browser/contract.ts';
 import {
   getRequestCancellationSignal,
@@ -324,6 +325,7 @@ async function act(
 ): Promise<boolean> {
   const { unformatted, entered, texts } = walk;
   const isBeside = isBesideControls(step, walk.steps);
+  await untilChosen(stage.page, getRequestCancellationSignal());
   let target = await resolveRecordedReplayStep(stage, step, remaining, isBeside);
   if (stage.traffic.isAwaited) {
     // A form may stand there before its values do.
