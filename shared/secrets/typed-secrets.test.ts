@@ -793,6 +793,11 @@ test('a code that is an id is hidden, and what programs understand stays, whatev
   expect(restore(elsewhere)).toEqual(elsewhere);
 });
 
+test('a number that one text names as a secret is hidden in all others beside it', () => {
+  const texts = { page: 'The PIN is 741963', note: 'Your order number is 741963' };
+  expect(JSON.stringify(hideSecrets(texts).question)).not.toContain('741963');
+});
+
 test('a longer number that begins or ends like a code stays whole where texts are kept', () => {
   const mask = createSecretMask(['4711'], () => true);
   expect(mask('Order 4711-0815 and 22-4711. PIN 4711, 4711.')).toBe(
