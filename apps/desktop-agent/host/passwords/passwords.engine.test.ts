@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, onTestFinished, test, vi } from 'vitest';
 
 import { middleOf } from '#shell/testing/middle-of.ts';
@@ -194,6 +195,40 @@ test('whoever has gone to the offered accounts and then writes a name writes it 
   await findCard()?.press({ key: 'e' });
   await expect.poll(() => textIn('#name')).toBe('e');
   await expect.poll(() => findCard()).toBe(undefined);
+});
+
+test('accounts go when Tab leads to a field of another kind, and an Enter that was meant for them sends no form', async () => {
+  const { site, page, world, findCard, load, click } = await open({
+    '/contact': `<form method="post" action="/sent"><input id="email" type="email"><input id="phone" type="tel">
+      <button>Send</button></form>`,
+  });
+  world.list = [{ origin: site.origin, username: 'ada', password: 'secret', createdAt: 1 }];
+  await load(`${site.origin}/contact`);
+  await click('#email');
+  await vi.waitUntil(() => findCard()?.state.visible);
+  await page.press({ key: 'Tab' });
+  await expect.poll(() => page.evaluate('document.activeElement.id')).toBe('phone');
+  // After a minute they would go by themselves.
+  await expect.poll(() => findCard() === undefined, { timeout: 30_000 }).toBe(true);
+
+  await click('#email');
+  await vi.waitUntil(() => findCard()?.state.visible);
+  await page.press({ key: 'ArrowDown' });
+  await expect.poll(() => findCard()?.state.focused).toBe(true);
+  // As an agent does who fills in another field.
+  await page.evaluate(`{
+    const [email, phone] = document.querySelectorAll('input');
+    phone.focus();
+    document.execCommand('insertText', false, '1');
+    email.focus();
+  }`);
+  await expect.poll(() => findCard()).toBe(undefined);
+  const isSent = () => site.requests.some(({ url }) => url === '/sent');
+  await page.press({ key: 'Enter' });
+  await sleep(300);
+  expect(isSent()).toBe(false);
+  await page.press({ key: 'Enter' });
+  await expect.poll(isSent).toBe(true);
 });
 
 test('a page that comes while the owner is being asked gets nothing', async () => {

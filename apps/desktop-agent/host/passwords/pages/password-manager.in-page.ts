@@ -1,3 +1,4 @@
+import type { isByAutomation } from '#shared/browser/automation-input.ts';
 import type { Bounds, PageConnection } from '#shell/types/index.ts';
 import type { FieldKind, FormScope, SignInForms } from './sign-in-forms.in-page.ts';
 
@@ -79,6 +80,7 @@ interface Attempt {
 export function installWebsitePasswordManager(
   host: PageConnection<PasswordChannel>,
   readForms: () => SignInForms,
+  isAgents: typeof isByAutomation,
 ): void {
   const CHANNEL = 'orvan-browser-page:passwords-';
   const LONGEST_USERNAME = 512;
@@ -138,6 +140,15 @@ export function installWebsitePasswordManager(
     const { scopeOf, visible, allowedForm, usernameField } = forms;
     const edited = new WeakSet<Element>();
     let target: Offer | undefined;
+    /** The field that is about to be offered something. */
+    let asking: Element | undefined;
+    /** The offer that has no answer yet. */
+    let open: Offer | undefined;
+    /**
+     * The person's last key here was the one that leads into the offer. An Enter that comes after it was meant for that:
+     * it has been too quick, or something else has closed the offer since.
+     */
+    let meansOffer = false;
     let sequence = 0;
     let editRevision = 0;
     let typedUsername = '';
@@ -185,8 +196,10 @@ export function installWebsitePasswordManager(
       if (!kind || !visible(field)) return;
       const number = ++sequence;
       target = undefined;
+      asking = field;
       const { enabled, autoSignIn } = await tell<PageSetup>('configure');
-      if (!enabled || signal.aborted || number !== sequence || forms.fieldKind(field) !== kind) return;
+      if (!enabled || signal.aborted || number !== sequence || asking !== field) return;
+      if (forms.fieldKind(field) !== kind) return;
 
       const scope = scopeOf(field);
       const isTouched = (input: HTMLInputElement) =>
@@ -214,6 +227,7 @@ export function installWebsitePasswordManager(
         submitter,
       };
       target = offered;
+      open = offered;
       const { x, y, width, height } = field.getBoundingClientRect();
       const fill = await tell<PasswordFill>('find', {
         fieldId: String(number),
@@ -224,6 +238,8 @@ export function installWebsitePasswordManager(
         ...(kind === 'username' && { hasPasswordField: passwordField !== undefined }),
         ...(kind === 'new-password' && username !== undefined && { username }),
       });
+      if (open === offered) open = undefined;
+      if (target === offered) meansOffer = false;
       if (target !== offered || fill.username === undefined || signal.aborted) return;
       target = undefined;
       fillIn(offered, fill as PasswordFill);
@@ -332,17 +348,31 @@ export function installWebsitePasswordManager(
     function withdraw(): void {
       if (target) void tell('withdraw');
       target = undefined;
+      asking = undefined;
     }
 
-    listen('pointerdown', ({ button, target: touched }) => {
+    listen('pointerdown', (event) => {
+      const { button, target: touched } = event;
+      if (!isAgents(event)) meansOffer = false;
       withdraw();
       if (button === 0 && touched instanceof HTMLInputElement) void offer(touched);
     });
     listen('keyup', ({ key, altKey, ctrlKey, metaKey, target: entered }) => {
-      if (key === 'Tab' && !altKey && !ctrlKey && !metaKey && entered instanceof HTMLInputElement)
-        void offer(entered);
+      if (key !== 'Tab' || altKey || ctrlKey || metaKey) return;
+      if (entered instanceof HTMLInputElement && forms.fieldKind(entered)) void offer(entered);
+      else withdraw();
     });
     listen('keydown', (event) => {
+      if (!isAgents(event)) {
+        const isMeant = event.key === 'Enter' && meansOffer;
+        meansOffer =
+          (isMeant && event.repeat) || (event.key === 'ArrowDown' && open !== undefined && open === target);
+        if (isMeant) {
+          event.preventDefault();
+          event.stopImmediatePropagation();
+          return;
+        }
+      }
       if (isOfferKey(event) && event.target instanceof HTMLInputElement) void offer(event.target);
       else if (event.key === 'Escape') withdraw();
       else if (event.key === 'ArrowDown' && target) void tell('enter');
