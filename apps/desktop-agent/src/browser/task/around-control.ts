@@ -66,31 +66,42 @@ export function pressSummary(snapshot: string, control: string, hasFields = fals
   // The price beside the button may be just the total, or that of the delivery.
   const order = whole && SUM.test(whole.text) ? whole : undefined;
   // The steps of an order may be a list, too.
-  const item = around.find(({ isOne }) => isOne === 'surely' || (isOne && !order));
+  const item = widest(around.filter(({ isOne }) => isOne === 'surely' || (isOne && !order)));
   // Behind an open basket stands all that the shop sells, and none of it need be in there.
   const dialog = around.findIndex(({ isDialog, text }) => isDialog && /\d/.test(text));
   const isShop = (whole?.text.match(PRICE) ?? []).length > 1;
   const near = dialog >= 0 && isShop ? around.slice(0, dialog + 1) : around;
-  const { text } = item ??
-    order ??
-    near.find((part) => hasPrice(part.text)) ??
-    near.find((part) => part.text) ?? { text: '' };
+  const bought = order ?? near.find((part) => hasPrice(part.text));
+  const text = item?.own ?? bought?.text ?? near.find((part) => part.text)?.own ?? '';
+  const details = detailsOf(text, hasFields, item !== undefined);
+  // "Delete" says nothing without what it deletes, whatever else the page tells.
+  const thing = item ?? widest(around.filter(({ hasLike }) => hasLike));
+  if (!thing) return details;
+  const name = thing.own.length > LONGEST_REMARK ? oneLine(thing.own, LONGEST_REMARK) : thing.own;
+  if (item) return details || name;
+  if (name.includes(details)) return name;
+  const named = name.split('\n');
+  return [...named, ...details.split('\n').filter((line) => !named.includes(line))].join('\n');
+}
+
+function detailsOf(text: string, hasFields: boolean, isItem: boolean): string {
   if (hasPrice(text)) return pricesOf(text);
   // Of what the fields leave out, a day or a number matters, and who gets it, however much stands there.
-  const isRemark = text.length <= LONGEST_REMARK && (item !== undefined || /\d/.test(text));
+  const isRemark = text.length <= LONGEST_REMARK && (isItem || /\d/.test(text));
   return hasFields && !isRemark ? addressesOf(text) : text;
 }
+
+/** Of things that lie in each other the one that says most in few words: a time stands in its day, a comment below its post. */
+const widest = (things: readonly Around[]): Around | undefined =>
+  things.findLast(({ own }) => own.length <= LONGEST_REMARK) ?? things[0];
 
 /** The one thing of several beside which a control stands. */
 export const itemBeside = (snapshot: string, control: string): string =>
   lookAround(snapshot, control).find(({ isOne }) => isOne)?.text ?? '';
 
-/**
- * The thing beside which a control stands that opens a dialog or menu. Its like beside others of its kind is enough to tell
- * that it is one of several.
- */
+/** The same also where nothing but such controls beside others of its kind tells that it is one of several. */
 export const thingBeside = (snapshot: string, control: string): string =>
-  lookAround(snapshot, control).find(({ isOne, hasLike }) => isOne || hasLike)?.text ?? '';
+  lookAround(snapshot, control).find(({ isOne, hasLike }) => isOne || hasLike)?.own ?? '';
 
 /** The heading under which a control stands, such as the name over a chat. */
 export function headingOver(snapshot: string, control: string): string {
@@ -134,6 +145,8 @@ export function pricesBeside(snapshot: string, control: string): string {
 
 interface Around {
   readonly text: string;
+  /** What it says itself, without the things in it that have such a control of their own. */
+  readonly own: string;
   readonly isWhole: boolean;
   /** It is one thing of several, such as a product. */
   readonly isOne: 'surely' | 'perhaps' | null;
@@ -151,17 +164,28 @@ function lookAround(snapshot: string, control: string): Around[] {
   const pressed = opener ?? menu ?? own;
   const labels = new Set(parts.flatMap(({ role, name }) => (isFieldRole(role) && name ? [name.trim()] : [])));
   const around: Around[] = [];
+  const others = new Set<Part>();
   for (let part = pressed?.above; part; part = part.above) {
     // Only the thing in which it lies says what a menu is for that nothing shows to have opened.
     if (menu && !opener && !ITEMS.has(part.role)) continue;
     const text = linesOf(part, pressed!, labels).join('\n');
+    const alike = othersBeside(part).filter((one) => hasLike(one, pressed!));
+    // The box to tick may be all that says what is to be done. Beside the others the control may show under the pointer only.
+    const box = boxIn(part, pressed!);
+    const isTicked = box && ITEMS.has(part.role) && othersBeside(part).some((one) => boxIn(one, pressed!));
+    const isOfMany = alike.length > 0 || Boolean(isTicked);
+    const words = linesOf(part, pressed!, labels, others).join('\n');
+    const own = words || (isOfMany ? box : '');
     around.push({
       text,
+      own,
       isWhole: WHOLE.has(part.role),
-      isOne: text ? isOneOfSeveral(part, pressed!, text) : null,
-      hasLike: text !== '' && hasLike(part, pressed!),
+      isOne: text && own ? isOneOfSeveral(part, pressed!, text) : null,
+      hasLike: own !== '' && isOfMany,
       isDialog: DIALOGS.has(part.role),
     });
+    // Without any words it may be about those beside it. The sum of an order stands beside its other parts.
+    if (words) for (const one of alike) if (pricesAlike(one, part)) others.add(one);
   }
   return around;
 }
@@ -588,15 +612,25 @@ const othersBeside = (part: Part): readonly Part[] =>
 const withoutAmount = (text: string | null) => text?.replace(/\d+/g, '').trim() || text;
 
 const hasLike = (part: Part, { role, text }: Part): boolean =>
-  othersBeside(part).some((other) =>
-    holds(other, (one) => one.role === role && withoutAmount(one.text) === withoutAmount(text)),
+  holds(part, (one) => one.role === role && withoutAmount(one.text) === withoutAmount(text));
+
+/** Whether two parts are alike in what they say of prices, as things of one kind are. */
+const pricesAlike = (one: Part, other: Part): boolean =>
+  [hasPrice, (text: string) => SUM.test(text)].every(
+    (isTold) => isTold(allTextOf(one)) === isTold(allTextOf(other)),
   );
+
+/** What the box to tick in a thing is called. One that is pressed says it itself. */
+const boxIn = (part: Part, pressed: Part): string =>
+  part.role === 'checkbox' && part !== pressed
+    ? (part.name ?? '')
+    : (part.inside.map((one) => boxIn(one, pressed)).find(Boolean) ?? '');
 
 function isOneOfSeveral(part: Part, pressed: Part, text: string): Around['isOne'] {
   const others = othersBeside(part);
   const isListed = ITEMS.has(part.role);
   const isItem = isListed || hasPrice(text) || part.inside.some(({ role }) => role === 'heading');
-  if (isItem && hasLike(part, pressed)) return 'surely';
+  if (isItem && others.some((one) => hasLike(one, pressed))) return 'surely';
   // Some write a form as a list of its fields.
   const isForm = others.some((one) => holds(one, ({ role }) => isFieldRole(role)));
   // A button that shows only under the pointer is mere text beside the other things.
@@ -621,17 +655,21 @@ const allTextOf = ({ text, inside }: Part): string =>
  * The lines of a part, without what is told elsewhere: the control itself, the fields with their labels, and
  * other buttons.
  */
-function linesOf(part: Part, pressed: Part, labels: ReadonlySet<string>): string[] {
+function linesOf(
+  part: Part,
+  pressed: Part,
+  labels: ReadonlySet<string>,
+  others: ReadonlySet<Part> = new Set(),
+): string[] {
   const own = oneLine(part.text);
   const inner = part.inside
     .filter(({ role }) => !ELSEWHERE.has(role) && !TOOLS.has(role))
     .filter(({ role }) => role !== 'button' && !isFieldRole(role))
-    .filter((one) => one !== pressed && !isMereMessage(one))
-    .map((one) => linesOf(one, pressed, labels));
+    .filter((one) => one !== pressed && !others.has(one) && !isMereMessage(one))
+    .map((one) => linesOf(one, pressed, labels, others));
   if (own && !labels.has(own)) {
     // A row is called by what stands in it.
-    const others = inner.flat().filter((line) => !own.includes(line));
-    return [own, ...others];
+    return [own, ...inner.flat().filter((line) => !own.includes(line))];
   }
   const lines = inner.flat();
   const isLine = inner.every((one) => one.length < 2) && lines.filter(hasPrice).length < 2;

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 
+import { isFieldRole, snapshotNodes } from '../session/snapshot-text.ts';
 import type { FieldState } from '../targets/field-state.ts';
 import { choicesBeside, pressSummary, pricesBeside } from './around-control.ts';
 import {
@@ -786,6 +787,81 @@ test.each([
   - textbox "Message" [ref=e3]: Come!
   - button "Send" [ref=e4]`;
   expect(choicesBeside(snapshot, 'e4')).toBe(shown);
+});
+
+const TODOS = `- main [ref=e1]:
+  - textbox "New entry" [ref=e2]: Buy milk
+  - list [ref=e3]:
+    - listitem [ref=e4]:
+      - checkbox "Water plants" [ref=e5]
+      - text: Water plants
+      - button "Delete" [ref=e6]
+    - listitem [ref=e7]:
+      - checkbox "Pay rent" [checked] [ref=e8]
+      - text: Pay rent
+      - button "Delete" [ref=e9]
+    - listitem [ref=e10]:
+      - text: Book dentist
+      - button "Delete" [ref=e11]`;
+const FEED = `- main [ref=e1]:
+  - generic [ref=e2]:
+    - paragraph [ref=e3]: Who has seen my cat?
+    - textbox "Reply" [ref=e4]
+    - button "Reply" [ref=e5]
+  - generic [ref=e6]:
+    - paragraph [ref=e7]: The market is open.
+    - textbox "Reply" [ref=e8]: See you there
+    - button "Reply" [ref=e9]`;
+const TIMES = `- main [ref=e1]:
+  - generic [ref=e2]:
+    - heading "Thursday" [ref=e3]
+    - generic [ref=e4]:
+      - text: 9:00
+      - button "Book" [ref=e5]
+  - generic [ref=e6]:
+    - heading "Friday" [ref=e7]
+    - generic [ref=e8]:
+      - text: 9:00
+      - button "Book" [ref=e9]
+    - generic [ref=e10]:
+      - text: 10:30
+      - button "Book" [ref=e11]`;
+
+test.each([
+  ['a deleted to-do', 'its name', TODOS, 'e9', 'Pay rent'],
+  [
+    'a to-do that shows its button under the pointer',
+    'its name',
+    TODOS.replace(/\n.*\[ref=e(?:6|11)\]/g, ''),
+    'e9',
+    'Pay rent',
+  ],
+  ['a reply', 'the post', FEED, 'e9', 'The market is open.'],
+  ['a time', 'its day', TIMES, 'e9', 'Friday\n9:00'],
+])('the card of %s tells %s, and no other', (_, _what, snapshot, target, shown) => {
+  const fieldState = snapshotNodes(snapshot)
+    .filter(({ role }) => isFieldRole(role))
+    .map(({ role, reference, held }) => ({
+      target: reference,
+      value: held ?? '',
+      checked: role === 'checkbox' ? reference === 'e8' : null,
+    })) as unknown as FieldState;
+  const seen = { url: 'https://lists.example/', snapshot, fieldState, forms: [], frames: {} };
+  const press: object = { proposal: { tool: 'browser_click' }, args: { target } };
+  const content = reviewedContent(press as Parameters<typeof reviewedContent>[0], seen);
+  expect(content.find(({ label }) => label === 'On the page')?.value).toBe(shown);
+});
+
+test('a box to agree beside the button leaves on the card what is sent', () => {
+  const snapshot = `- main [ref=e1]:
+  - text: Friday 10:30
+  - list [ref=e2]:
+    - listitem [ref=e3]:
+      - checkbox "Remind me" [ref=e4]
+    - listitem [ref=e5]:
+      - checkbox "I agree" [ref=e6]
+      - button "Book" [ref=e7]`;
+  expect(pressSummary(snapshot, 'e7', true)).toContain('Friday 10:30');
 });
 
 const INVOICES = `- main [ref=e1]:

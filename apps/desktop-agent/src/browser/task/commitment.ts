@@ -165,6 +165,8 @@ export function reviewedContent(step: Step, seen: SeenPage, thing = '') {
   const isTold = !(words && isOrder) && around.includes(thing);
   const told = chosen.split(/\n|: /);
   const labels = new Set(fields.map(({ label }) => label));
+  // The box of a to-do may be all that says its name.
+  labels.delete(thingBeside(seen.snapshot, usedControl(step.args, seen.snapshot)));
   // Who gets it may stand there once more, with a word beside it: "To ada@example.com Cc".
   const repeats = (line: string) =>
     line.includes('@') && /^\s*\S*\s*$/.test(told.reduce((rest, one) => rest.replace(one, ''), line));
