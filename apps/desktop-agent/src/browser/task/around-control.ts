@@ -629,8 +629,12 @@ const boxIn = (part: Part, pressed: Part): string =>
 function isOneOfSeveral(part: Part, pressed: Part, text: string): Around['isOne'] {
   const others = othersBeside(part);
   const isListed = ITEMS.has(part.role);
-  const isItem = isListed || hasPrice(text) || part.inside.some(({ role }) => role === 'heading');
-  if (isItem && others.some((one) => hasLike(one, pressed))) return 'surely';
+  const isItem = isListed || hasPrice(text);
+  if (others.some((one) => hasLike(one, pressed))) {
+    if (isItem) return 'surely';
+    // A part of an order has a heading, too, and may have the button that places it.
+    if (part.inside.some(({ role }) => role === 'heading')) return 'perhaps';
+  }
   // Some write a form as a list of its fields.
   const isForm = others.some((one) => holds(one, ({ role }) => isFieldRole(role)));
   // A button that shows only under the pointer is mere text beside the other things.

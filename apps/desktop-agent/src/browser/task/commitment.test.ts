@@ -864,6 +864,20 @@ test('a box to agree beside the button leaves on the card what is sent', () => {
   expect(pressSummary(snapshot, 'e7', true)).toContain('Friday 10:30');
 });
 
+test('an order that can be placed from either of two columns is told with its sum', () => {
+  const snapshot = `- main [ref=e1]:
+  - generic [ref=e2]:
+    - heading "Delivery" [ref=e3]
+    - text: Oak Street 5
+    - button "Place order" [ref=e4]
+  - generic [ref=e5]:
+    - heading "Your order" [ref=e6]
+    - text: Total € 84
+    - button "Place order" [ref=e7]`;
+  for (const button of ['e4', 'e7']) expect(pressSummary(snapshot, button)).toContain('Total € 84');
+  expect(pressSummary(snapshot, 'e4')).toContain('Oak Street 5');
+});
+
 const INVOICES = `- main [ref=e1]:
   - heading "Invoices" [ref=e2]
   - table [ref=e3]:
