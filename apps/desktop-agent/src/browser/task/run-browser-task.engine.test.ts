@@ -362,6 +362,17 @@ test('a click is planned anew when its form changes during the review, and is gi
   expect(await task.sent()).toBe(0);
 });
 
+test('who keeps a click waiting by writing in its form is told so, and not that the page changes', async () => {
+  const form = `<form>${FORM.replace('<button', '<button type="button"')}</form>`;
+  await using task = await openTask(form, [click('prepare', 'Send')], async () => {
+    await task.person.click(task.page.getByLabel('Name'));
+    await task.person.type('a');
+    return undefined;
+  });
+  const { reason, message } = await task.run();
+  expect([reason, message]).toEqual(['browser_page_unsettled', expect.stringMatching(/^You were writing/)]);
+});
+
 test('the edits of a batch share one plan and one review', async () => {
   const edits: Move = (ref, context) =>
     batchOf(

@@ -167,8 +167,9 @@ async function reviewAndAct(run: BrowserRun, planned: ValidStep): TurnEnd {
   run.progress.report('review');
   const verdict = await reviewProposal(run, planned);
   if (isRefusal(verdict)) return heedRefusal(run, planned, verdict);
+  const plannedAt = run.observation.at;
   const { change, step } = await refresh(run, planned, verdict);
-  if (change) return dropStale(run, step, change);
+  if (change) return dropStale(run, step, change, plannedAt);
   run.stale = 0;
   const { proposal, args, diagnostic } = step;
 
@@ -276,6 +277,7 @@ async function dropStale(
   run: BrowserRun,
   { proposal: { tool }, diagnostic }: Step,
   change: NonNullable<FreshStep<Step>['change']>,
+  plannedAt: number,
 ): TurnEnd {
   await settleCache(run, 'failed');
   diagnostic.status = 'replanned';
@@ -284,8 +286,9 @@ async function dropStale(
   // That was about the proposal before this one. What was held still is.
   if (!run.held) run.feedback = null;
   if (++run.stale >= MOST_STALE) {
-    const message =
-      'The page keeps changing what this step depends on, so I stopped before it. Try again when the page is calm, or do this step yourself.';
+    const message = hasTheirWordsSince(run.work, plannedAt)
+      ? 'You were writing in what this step depends on, so I stopped before it. Try again when you have finished, or do this step yourself.'
+      : 'The page keeps changing what this step depends on, so I stopped before it. Try again when the page is calm, or do this step yourself.';
     return stop(run, 'browser_page_unsettled', message);
   }
   run.progress.report('replan');
