@@ -263,6 +263,15 @@ test('an Enter that was meant for the list never sends the form, and any other d
     }
   };
   const sent = () => page.evaluate('document.title');
+  /** As an agent does while the person is in another field. */
+  const fillInEmail = () =>
+    page.evaluate(`{
+      const [name, email] = document.querySelectorAll('input');
+      email.focus();
+      email.select();
+      document.execCommand('insertText', false, 'ada@other.test');
+      name.focus();
+    }`);
   await page.evaluate(`{
     const [form] = document.forms;
     form.append(document.createElement('button'));
@@ -274,19 +283,17 @@ test('an Enter that was meant for the list never sends the form, and any other d
   await click('#name');
   await offered();
   await pressByHand('ArrowDown');
-  // As an agent does who fills in another field.
-  await page.evaluate(`{
-    const [name, email] = document.querySelectorAll('input');
-    email.focus();
-    document.execCommand('insertText', false, 'ada@other.test');
-    name.focus();
-  }`);
+  await fillInEmail();
   await pressByHand('Enter');
   expect(await sent()).toBe('Checkout');
 
   // The list takes its time.
   const ready = Promise.withResolvers<void>();
   world.ready = ready.promise;
+  await pressByHand('ArrowDown', 'Enter');
+  expect(await sent()).toBe('Checkout');
+  // The one that was called before has yet to go.
+  await fillInEmail();
   await pressByHand('ArrowDown', 'Enter');
   expect(await sent()).toBe('Checkout');
   ready.resolve();

@@ -37,6 +37,8 @@ export function offerPersonalDetails(
    * coming, and when something else has closed it since: the page would send its form.
    */
   let chosenFor: Field | undefined;
+  /** That key has called the list, and it will be asked for as soon as the one before has gone. */
+  let isCalled = false;
   /** The Enter that is held down was not for the page. */
   let hasTakenEnter = false;
   /** Where the arrow keys lead in a list that is still coming. */
@@ -152,6 +154,7 @@ export function offerPersonalDetails(
     }: { readonly pointer?: PointerEvent; readonly arrow?: string; readonly isTyping?: boolean } = {},
   ): Promise<void> {
     await lastRequest;
+    if (arrow) isCalled = false;
     if (suggesting || !field) return;
     // They have pressed something else since.
     if (arrow && chosenFor !== field) return;
@@ -258,7 +261,7 @@ export function offerPersonalDetails(
     const offered = isDismissed ? undefined : suggesting;
     const isArrow = key === 'ArrowDown' || key === 'ArrowUp';
     hasTakenEnter = key === 'Enter' && (event.repeat ? hasTakenEnter : chosenFor !== undefined);
-    if (!hasTakenEnter || chosenFor !== offered) chosenFor = undefined;
+    if (!hasTakenEnter || (chosenFor !== offered && !isCalled)) chosenFor = undefined;
     if (hasTakenEnter || (offered && isOpen && isArrow)) {
       event.preventDefault();
       event.stopImmediatePropagation();
@@ -284,6 +287,7 @@ export function offerPersonalDetails(
     else if (suggesting && !isDismissed) moveHighlight(suggesting, event.key);
     else if (event.key === 'ArrowDown') {
       chosenFor = field;
+      isCalled = true;
       await suggestPersonalDetails(field, { arrow: event.key });
     }
   }
