@@ -1,5 +1,7 @@
+import { cutWords } from '#shared/ai/told-words.ts';
 import { membersOf } from '#shared/checks.ts';
-import type { ProviderPlan } from '#shared/providers/plan.ts';
+import type { ProviderPlan, ProviderTranscriptEntry } from '#shared/providers/plan.ts';
+import type { McpToolResult } from '#shared/providers/tools.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { PlannedTurn } from '#shared/turns/plan.ts';
 import type { Reason } from '#shared/turns/reasons.ts';
@@ -19,9 +21,12 @@ import {
 import { executeProviderSequence } from './sequence/run-sequence.ts';
 import { hasApproved, providerToolCallLimit, withApprovedWrites } from './sequence/segment.ts';
 import type { ProviderTaskTools } from './task-tools.ts';
+import { argumentsToSend } from './tools/arguments.ts';
 import { forbiddenInWords, idsGiven, keptResult } from './tools/results.ts';
 import { isResolvedSource, providerSourceIsCurrent } from './tools/source-bindings.ts';
-import type { ProviderTurnContext } from './types.ts';
+import { toolPolicyOf } from './tools/tool-policy.ts';
+import { putsBack, writtenSince } from './tools/written-since.ts';
+import type { PlannerFeedback, ProviderTurnContext } from './types.ts';
 
 /** Sends the call that the user approved, once, and goes on with the sequence in which it came up. */
 export function runApprovedProviderPlan(
@@ -76,7 +81,10 @@ async function runAndResume(
   plan: ProviderPlan,
   context: ProviderTurnContext,
 ): Promise<TaskExecution> {
-  const { connection, sequence, aboutApp, request: message } = plan;
+  const { connection, sequence } = plan;
+  const inSequence = sequence && { ...plan, sequence };
+  const anew = inSequence && (await proposeAnew(tools, inSequence, context));
+  if (anew) return anew;
   const { execution, result, refusal, updatedSource } = await executeProviderPlan(tools, plan, {
     ...context,
     approved: true,
@@ -85,7 +93,7 @@ async function runAndResume(
   const answer = result ?? (sequence && refusal);
   if (!answer) return notCarriedOut(plan, execution);
   approvedStepIsDone(undefined, idsGiven(answer, plan.arguments));
-  if (!sequence) return tellResult(tools, plan, execution, result);
+  if (!inSequence) return tellResult(tools, plan, execution, result);
 
   const made = {
     tool: plan.tool.name,
@@ -94,6 +102,28 @@ async function runAndResume(
     picture: answer.picture,
     ...(result && { approval: { status: 'approved', seemsToRead: plan.seemsToRead } as const }),
   };
+  const feedback = result ? null : ({ kind: 'provider_read_failed' } as const);
+  return goOn(tools, inSequence, context, { made, answer, feedback, updatedSource });
+}
+
+/** A plan that came up in a sequence. */
+type PlanInSequence = ProviderPlan & Required<Pick<ProviderPlan, 'sequence'>>;
+
+interface CallMade {
+  readonly made: ProviderTranscriptEntry;
+  readonly answer: McpToolResult;
+  readonly feedback?: PlannerFeedback | null;
+  readonly updatedSource?: unknown;
+}
+
+/** Goes on with the sequence of a plan behind one more call. */
+async function goOn(
+  tools: ProviderTaskTools,
+  plan: PlanInSequence,
+  context: ProviderTurnContext,
+  { made, answer, feedback = null, updatedSource }: CallMade,
+): Promise<TaskExecution> {
+  const { connection, sequence, aboutApp, request: message } = plan;
   const planned = plannedAgain(plan, updatedSource);
   const resumed = await executeProviderSequence(
     tools,
@@ -101,14 +131,48 @@ async function runAndResume(
     {
       transcript: [...sequence.transcript, made],
       lastResult: answer,
-      plannerFeedback: result ? null : { kind: 'provider_read_failed' },
+      plannerFeedback: feedback,
       toolCallCount: sequence.toolCallCount + 1,
     },
   );
   if (!needsInput(resumed)) return resumed;
-  // The task that waited for the approval does not know of the write, and would propose it again.
+  // The task that waited for the approval does not know of the call, and would propose it again.
   return { ...resumed, pendingTask: providerPendingTask({ planned, message }, connection, resumed) };
 }
+
+/**
+ * Has a change planned anew that would undo what another task or another person has written since it was shown. Null
+ * when there is nothing like that.
+ */
+async function proposeAnew(
+  tools: ProviderTaskTools,
+  plan: PlanInSequence,
+  context: ProviderTurnContext,
+): Promise<TaskExecution | null> {
+  const { connection, sequence, arguments: args } = plan;
+  const policy = toolPolicyOf(connection, tools.productPolicy);
+  const read = sequence.transcript.findLast((entry) => !entry.approval && putsBack(args, entry));
+  const tool = sequence.tools.find(({ name }) => name === read?.tool);
+  const asked = read?.arguments ?? {};
+  if (!read || !tool || !policy.runsWithoutApproval(tool, asked, true)) return null;
+  const sent = await argumentsToSend(tool.inputSchema, asked);
+  // Where it can't be read, the change itself may still tell why.
+  const { result } = await tools.client
+    .callProviderTool(connection, tool.name, sent, { readOnly: true })
+    .catch(() => ({ result: null }));
+  if (!result || result.isError) return null;
+  const made = { tool: tool.name, arguments: asked, result: keptResult(result, '') };
+  const [written] = writtenSince(args, read, made.result);
+  if (!written) return null;
+
+  const execution = await goOn(tools, plan, context, { made, answer: result });
+  // It may turn out to be needless.
+  if (execution.ok) return execution;
+  const why = `“${cutWords(written, LONGEST_QUOTE)}” was written there since you were shown this, so it has not been done yet.`;
+  return { ...execution, message: `${why} ${execution.message ?? ''}`.trim() };
+}
+
+const LONGEST_QUOTE = 80;
 
 /**
  * The result when the app is no longer connected. Nothing was sent. An app that was connected again may be

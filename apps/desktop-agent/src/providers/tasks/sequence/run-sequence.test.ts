@@ -463,6 +463,44 @@ describe('writes', () => {
     expect(JSON.stringify(tasks.told)).toContain('1207');
   });
 
+  test.each<[string, (text: string, views: number) => unknown, (text: string) => unknown]>([
+    ['a plain text', (text) => text, (text) => text],
+    ['a text below a count of views', (text, views) => `Views: ${views}\n\n${text}`, (text) => text],
+    ['a member of a record', (body, views) => ({ title: 'Shopping', views, body }), (text) => text],
+    ['a list', (text) => ({ items: text.split('\n') }), (text) => text.split('\n')],
+  ])('what was written since into %s is not lost by an approved change', async (_kind, told, written) => {
+    let page = 'milk\nbread';
+    let views = 0;
+    const tasks = await openTestTasks({
+      tools: {
+        get_page: reads(() => told(page, ++views), takes({ title: { type: 'string' } })),
+        update_page: {
+          ...takes({ title: { type: 'string' }, content: {} }),
+          run: ({ content }) => {
+            page = [content].flat().join('\n');
+            return 'Saved.';
+          },
+        },
+      },
+    });
+    const update = (text: string) =>
+      call('update_page', { title: 'Shopping', content: written(text) }, 'The page');
+    tasks.plan(call('get_page', { title: 'Shopping' }), update('milk\nbread\neggs'));
+    const shown = await tasks.execute('state_change');
+    page += '\nrice';
+    tasks.plan(update('milk\nbread\nrice\neggs'));
+    const anew = await tasks.approve(shown);
+    expect(anew).toMatchObject({ reason: 'permission_required' });
+    expect(anew.message).toMatch(
+      /^“rice” was written there since you were shown this, .*Nothing has changed yet/,
+    );
+    expect(page).toBe('milk\nbread\nrice');
+
+    tasks.plan(done('Eggs are on it.'));
+    expect(await tasks.approve(anew)).toMatchObject({ ok: true });
+    expect(page).toBe('milk\nbread\nrice\neggs');
+  });
+
   test('each write waits for its own approval, arrives as it was shown, and is never made twice', async () => {
     const tasks = await openTestTasks({ tools: NOTES });
     const more = {
