@@ -143,6 +143,8 @@ test('a key of which a busy page tells only when the person is in another tab is
     engine.send('Input.dispatchMouseEvent', click),
     engine.send('Input.dispatchKeyEvent', leading),
   ];
+  // The engine takes these in order: once it answers, the click is on its way to the page.
+  await engine.send('Page.getNavigationHistory');
   await Promise.all([busy.setVisible(false), window.page.pointer({ type: 'click', x: 20, y: 10 })]);
   await expect.poll(() => busy.state.focused).toBe(false);
   finish.end();
