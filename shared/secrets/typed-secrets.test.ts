@@ -182,6 +182,7 @@ test.each([
   'Login failed for user lea44 (code 4004) at line 1204.',
   '- Key box: {8120}\n- Wifi password: {Kettle24}\n- Arrival: 1615',
   'The code for the house is {4471}. {593017} is the code that you need to sign in.',
+  'Task cc6198b17ee6b7dd3952e5c0507c3506 is done. Paid to {DE02120300000000202051}',
   'IBAN\n{DE02120300000000202051}\nAmount\n1200\n\nPIN: {4712}\nTotal (EUR)\n1300\nDaily limit\n1500\nPIN\nAmount\n{4711}\n{1400}',
   'The password to the wifi is {schmetterling}. The password to Bo’s account is {butterfly}',
   'The password for the TV in the living room is {lavendel}, the one for the wifi at home is hard to type',
