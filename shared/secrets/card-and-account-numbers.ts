@@ -49,11 +49,11 @@ function accountNumberIn(found: string): string {
 }
 
 /** A checksum or an id, of which one in some hundred has the right check digits. No account number like it is so long. */
-const IS_HEXADECIMAL = /^[\da-f]{26,}$/i;
+const HEXADECIMAL_ID = /^[\da-f]{26,}(?: |$)/i;
 
 function isAccountNumber(iban: string): boolean {
+  if (HEXADECIMAL_ID.test(iban)) return false;
   const signs = iban.replaceAll(' ', '');
-  if (IS_HEXADECIMAL.test(signs)) return false;
   const digits = [...signs.slice(4), ...signs.slice(0, 4)].map((sign) => Number.parseInt(sign, 36));
   return signs.length >= 15 && signs.length <= 34 && BigInt(digits.join('')) % 97n === 1n;
 }
