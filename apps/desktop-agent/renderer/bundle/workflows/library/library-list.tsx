@@ -17,6 +17,7 @@ const FILTERS = {
   Templates: ({ isOwn }: LibraryRow) => !isOwn,
 };
 type Filter = keyof typeof FILTERS;
+const JUST_SAVED_MS = 10 * 60_000;
 const FILTER_CHOICES = (Object.keys(FILTERS) as Filter[]).map((name) => [name, name] as const);
 
 interface ListProps {
@@ -169,17 +170,20 @@ function useEscape(isActive: boolean, onEscape: () => void): void {
   }, [isActive]);
 }
 
-/** The automation of the user's own that has come since the list was first there. */
+/** The automation that the user has saved last, unless they have seen it in the list since. */
 function useAdded(workflows: readonly LibraryWorkflow[] | null): string | undefined {
   const [added, setAdded] = useState<string>();
-  const known = useRef<ReadonlySet<string> | null>(null);
+  // A page that opens is mostly wanted for what was saved just before.
+  const seenUntil = useRef(Date.now() - JUST_SAVED_MS);
   useEffect(() => {
-    if (!workflows) return;
-    const own = workflows.filter(({ source }) => source === 'user').map(({ id }) => id);
-    const before = known.current;
-    const fresh = before && own.find((id) => !before.has(id));
-    known.current = new Set(own);
-    if (fresh) setAdded(fresh);
+    // While nobody looks, the test of a recording still moves it up. The list is read again when it is shown.
+    if (!workflows || document.hidden) return;
+    const savedAt = ({ createdAt = '' }: LibraryWorkflow) => Date.parse(createdAt) || 0;
+    const own = workflows.filter(({ source }) => source === 'user');
+    const [last] = own.sort((one, other) => savedAt(other) - savedAt(one));
+    if (!last || savedAt(last) <= seenUntil.current) return;
+    seenUntil.current = savedAt(last);
+    setAdded(last.id);
   }, [workflows]);
   return added;
 }

@@ -25,7 +25,7 @@ export function WorkflowLibraryRow(props: RowProps) {
   const { row, store, isAdded, isSelected, isSubmitting } = props;
   const own = useRef<HTMLLIElement>(null);
   useEffect(() => {
-    if (isAdded) own.current?.scrollIntoView({ block: 'center' });
+    if (isAdded) own.current?.scrollIntoView({ block: 'nearest' });
   }, [isAdded]);
   const { workflow, displayName, description, appLabel } = row;
   const isSelecting = isSelected !== undefined;
