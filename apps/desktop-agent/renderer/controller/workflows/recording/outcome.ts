@@ -1,9 +1,9 @@
 // Tells what has become of a recording.
 
-import { isFinalRecordedAction } from '#shared/catalog/recorded-control.ts';
+import { isFinalRecordedAction, usesControl } from '#shared/catalog/recorded-control.ts';
 import { isOneOf } from '#shared/checks.ts';
 import { isOnlyBegun } from '#shared/tasks/only-begun.ts';
-import type { RecordedReplayResult, WorkflowRecording } from '#shared/workflows/recording.ts';
+import type { RecordedReplayResult, RecordedStep, WorkflowRecording } from '#shared/workflows/recording.ts';
 import type { MessageAction } from '../../../contracts/tasks/conversation/conversation.ts';
 import type { TaskOutput } from '../../../contracts/tasks/conversation/task-output.ts';
 import type { ReplayReply } from '../../../contracts/workflows/operations.ts';
@@ -34,14 +34,27 @@ export function announceOutcome(
   if (replay.workflowSubmission) tell(output, submissionText(replay.workflowSubmission));
 }
 
-/** Whether something was filled in or sent. What stands in the address to which it led was only looked for. */
+/**
+ * Whether the test may have added something a second time. It loads the page anew, so what only stands in fields is there
+ * once, and it stops before what sends a form.
+ */
 function mayAdd({ steps }: WorkflowRecording): boolean {
+  const sending = steps.findIndex(isFinalRecordedAction);
+  const repeated = sending < 0 ? steps : steps.slice(0, sending);
+  // What stands in the address to which it led was only looked for.
   const lookedFor = steps.flatMap(({ url = '' }) => [...(URL.parse(url)?.searchParams.values() ?? [])]);
-  return steps.some(
-    (step) =>
-      isFinalRecordedAction(step) ||
-      (isOneOf(step.action, ['fill', 'select', 'check', 'drag']) && !lookedFor.includes(step.value ?? '')),
+  const filledIn = repeated.findIndex(
+    ({ action, value = '' }) => isOneOf(action, ['fill', 'select', 'check']) && !lookedFor.includes(value),
   );
+  const takenUp = filledIn < 0 ? -1 : repeated.findLastIndex(takesUp);
+  return takenUp > filledIn || repeated.some(({ action }) => action === 'drag');
+}
+
+/** Whether a step may make an entry of what was filled in, as Enter in a list does. Other buttons of a form only help to fill it in. */
+function takesUp({ action, key, nextLine, role, control }: RecordedStep): boolean {
+  if (action === 'press') return usesControl(key) && !nextLine;
+  const isInForm = Boolean(control?.formMethod) && !control?.submit;
+  return action === 'click' && role === 'button' && !isInForm;
 }
 
 export function tellOfSaved(

@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
 
+import type { RecordedStep } from '#shared/workflows/recording.ts';
 import type { RecordingCard } from '../../../contracts/workflows/recording-card.ts';
 import type { PageParts } from '../../page-parts.ts';
 import { createRecordingControls } from './recording-controls.ts';
@@ -142,12 +143,30 @@ test('a failed test is tried again without asking or saving again, and only on i
   expect(Object.values(dialogs).map(({ mock }) => mock.calls.length)).toEqual([1, 1]);
 });
 
-test.each([
-  ['what was filled in may be there twice', true, startUrl],
-  ['nothing, where it only looked something up', false, `${startUrl}?q=tea`],
-])('after the test the person is warned that %s', async (_what, isWarned, url) => {
+const inForm = { formMethod: 'post' };
+test.each<[string, boolean, RecordedStep[]]>([
+  ['what was entered may be there twice', true, [{ action: 'press', key: 'Enter' }]],
+  ['what was added may be there twice', true, [{ action: 'click', role: 'button' }]],
+  [
+    'nothing, where it only looked something up',
+    false,
+    [
+      { action: 'press', key: 'Enter' },
+      { action: 'goto', url: `${startUrl}?q=tea` },
+    ],
+  ],
+  [
+    'nothing, where a form was filled in',
+    false,
+    [
+      { action: 'press', key: 'Tab', control: inForm },
+      { action: 'click', role: 'button', label: 'Choose a day', control: inForm },
+      { action: 'click', role: 'button', label: 'Send', control: { ...inForm, submit: true } },
+    ],
+  ],
+])('after the test the person is warned that %s', async (_what, isWarned, next) => {
   const typed = { action: 'fill', selector: '#b', value: 'tea' };
-  const { seen, press, dialogs } = await record([typed, click, { action: 'goto', url }]);
+  const { seen, press, dialogs } = await record([typed, ...next]);
   dialogs.openOrvanDialog.mockResolvedValueOnce({ confirmed: false, value: '' });
   await press();
   // It waits for a name.
