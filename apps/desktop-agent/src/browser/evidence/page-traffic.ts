@@ -1,4 +1,4 @@
-import type { Page, Request, Response } from 'playwright-core';
+import type { CDPSession, Page, Request, Response } from 'playwright-core';
 
 export type PageTraffic = ReturnType<typeof createPageTraffic>;
 
@@ -8,7 +8,9 @@ export function createPageTraffic() {
   const awaited = new Set<Request>();
   const loading = new Set<Request>();
   const documents = new WeakMap<Request, Response>();
-  const downloads: string[] = [];
+  /** The names of the files by their addresses. */
+  const downloads = new Map<string, string>();
+  const sessions: Promise<CDPSession | null>[] = [];
   const neverAnswered = new Set<string>();
   const placeOf = (request: Request) => request.url().replace(/[?#].*/s, '');
 
@@ -33,11 +35,22 @@ export function createPageTraffic() {
     ended(request);
     // The browser saves what it doesn't show, and leaves the page as it is.
     const file = documents.get(request);
-    if (file) downloads.push(fileName(file));
+    if (file && !downloads.has(file.url())) downloads.set(file.url(), fileName(file));
+  }
+  /** Hears of the files that a page has saved without going to their address: by a link made for that, or of its own data. */
+  async function hearOfFiles(page: Page): Promise<CDPSession> {
+    const session = await page.context().newCDPSession(page);
+    session.on('Page.downloadWillBegin', ({ url, suggestedFilename }) =>
+      downloads.set(url, suggestedFilename),
+    );
+    await session.send('Page.enable');
+    return session;
   }
 
   return Object.freeze({
-    downloads: downloads as readonly string[],
+    get downloads(): readonly string[] {
+      return [...downloads.values()];
+    },
     get isAwaited() {
       return awaited.size > 0;
     },
@@ -61,12 +74,14 @@ export function createPageTraffic() {
       page.on('request', asked).on('response', answered);
       page.on('requestfinished', ended).on('requestfailed', failed);
       void askedBefore(page).catch(() => {});
+      sessions.push(hearOfFiles(page).catch(() => null));
     },
     stop(): void {
       for (const page of pages) {
         page.off('request', asked).off('response', answered);
         page.off('requestfinished', ended).off('requestfailed', failed);
       }
+      for (const opening of sessions) void opening.then((session) => session?.detach()).catch(() => {});
     },
   });
 }

@@ -1452,12 +1452,13 @@ test('the outcome is judged once the site has answered, with the files that came
   });
   const ask = `onclick="fetch('${late}').then((answer) => answer.text()).then((text) => (out.textContent = text))"`;
   const { replay, ai } = await openReplay(
-    `<a href="${file}">Download</a><button ${ask}>Search</button>${OUT}`,
-    [click('Download', { role: 'link' }), click('Search')],
+    `<a href="${file}">Download</a><a href="data:text/csv,a" download="hours.csv">Export</a>
+     <button ${ask}>Search</button>${OUT}`,
+    [click('Download', { role: 'link' }), click('Export', { role: 'link' }), click('Search')],
   );
-  expect(await replay()).toMatchObject({ stepCount: 2, adaptiveAttemptCount: 0 });
+  expect(await replay()).toMatchObject({ stepCount: 3, adaptiveAttemptCount: 0 });
   expect(ai.verifyTaskEvidenceWithAI.mock.calls).toMatchObject([
-    [{ answer: expect.stringContaining('Downloaded: report.csv') }],
+    [{ answer: expect.stringContaining('Downloaded: report.csv, hours.csv') }],
   ]);
 });
 
