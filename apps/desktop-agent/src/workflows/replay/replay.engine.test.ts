@@ -1352,9 +1352,9 @@ test.each([
 ])('whoever opened the wrong entry first%s goes back from it in the replay, too', async (_what, used) => {
   const url = `${tabs.site.origin}/list`;
   const { replay } = await openReplay(
-    `<nav id="list"><a href="#Coffee">Coffee</a> <a href="#Tea">Tea</a></nav><button>More</button>${OUT}<script>
-    onhashchange = () => { list.hidden = location.hash !== ''; out.textContent = location.hash === '#Tea' ? 'Done' : ''; };
-    </script>`,
+    // A script would hear of the new address only after the replay has read the page.
+    `<style>p:not(:target), body:has(:target) nav { display: none }</style><button>More</button>
+    <nav><a href="#Coffee">Coffee</a> <a href="#Tea">Tea</a></nav><p id="Coffee">Coffee<p id="Tea">Done`,
     [
       { action: 'goto', url },
       click('Coffee', { role: 'link' }),
