@@ -1507,6 +1507,56 @@ test.each([
   expect(JSON.stringify(ai.planSandboxedBrowserSteps.mock.lastCall)).toContain('“14”');
 });
 
+test.each([
+  ['', 'name="organiser"', true],
+  [', which can’t be found again by itself', '', false],
+])('behind a field of another name%s the rest of the form is filled in, too', async (_how, name, isSaved) => {
+  const { replay, ai, page, stored } = await openReplay(
+    `<label>Organiser <input ${name}></label><select id="r"><option>Oak<option>Elm</select><input id="t"><p>Done</p>`,
+    [
+      { action: 'click', selector: '#who', label: 'Your name' },
+      { action: 'fill', selector: '#who', label: 'Your name', value: 'Jo' },
+      { action: 'press', selector: '#who', label: 'Your name', key: 'Tab' },
+      { action: 'select', selector: '#r', value: 'Elm', options: ['Elm'] },
+      { action: 'fill', selector: '#t', value: '14:30' },
+    ],
+  );
+  ai.planSandboxedBrowserSteps.mockResolvedValue(
+    planOf({ op: 'fill_label', label: 'Organiser', value: 'Jo' }),
+  );
+  expect(await replay()).toMatchObject({ completed: true, adaptiveStepCount: 1, repairSaved: isSaved });
+  expect(
+    await page.locator('input, select').evaluateAll((all) => all.map((one) => 'value' in one && one.value)),
+  ).toEqual(['Jo', 'Elm', '14:30']);
+  const { recording } = await stored();
+  expect(recording?.steps.slice(-2)).toMatchObject([{ value: 'Elm' }, { value: '14:30' }]);
+});
+
+test('a list whose field has another name gets each entry again, and what follows is done', async () => {
+  const field = { selector: '#new', label: 'New entry', control: { tag: 'input' } };
+  const enter = { action: 'press', key: 'Enter', ...field } as const;
+  const { replay, ai, page } = await openReplay(
+    `<label>Add <input name="add" onkeydown="if (event.key === 'Enter') { added.append(value + ';'); value = '' }"></label>
+    <p id="added"></p><button ${SAYS_DONE}>Sort</button>${OUT}`,
+    [
+      { action: 'fill', value: 'Mlik', ...field },
+      { action: 'fill', value: 'Milk', ...field },
+      enter,
+      { action: 'fill', value: 'Bread', ...field },
+      enter,
+      click('Sort'),
+    ],
+  );
+  const [press, ...fills] = [
+    { op: 'press', key: 'Enter' },
+    ...['Milk', 'Bread'].map((value) => ({ op: 'fill_label', label: 'Add', value })),
+  ];
+  ai.planSandboxedBrowserSteps.mockResolvedValue(planOf(...fills.flatMap((fill) => [fill, press])));
+  expect(await replay()).toMatchObject({ completed: true, adaptiveStepCount: 4, repairSaved: true });
+  expect(JSON.stringify(ai.planSandboxedBrowserSteps.mock.lastCall)).toContain('“Milk”, “Bread”, one after');
+  expect(await page.textContent('#added')).toBe('Milk;Bread;');
+});
+
 test.each<[string, string, string, boolean]>([
   [
     'something that lay over the page is gone',

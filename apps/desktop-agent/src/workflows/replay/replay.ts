@@ -4,7 +4,7 @@ import type { Locator, Page } from 'playwright-core';
 import type { ReplyData } from '#shared/ai/replies/replies.ts';
 
 import { BRAND_NAME } from '#shared/brand-config.ts';
-import { isOneOf, textOf } from '#shared/checks.ts';
+import { textOf } from '#shared/checks.ts';
 import { codedError, errorMessage } from '#shared/coded-error.ts';
 import { oneLine } from '#shared/text/one-line.ts';
 import { parseWebUrl, plainHostname } from '#shared/web/web-url.ts';
@@ -54,6 +54,7 @@ import { findRecordedText, findUndone, leaveLastField } from './entered.ts';
 import { comeToRest } from './patience.ts';
 import { createReplayRepairCapture } from './repair-capture.ts';
 import type { AnalyzeRecording } from './safety-analysis.ts';
+import { endOfField, entersAll, lastingEntries, wasTyped } from './typed-steps.ts';
 import {
   type OutcomeVerification,
   type VerificationTools,
@@ -117,9 +118,9 @@ export async function replayRecordedWorkflowUnbilled(
     const { url, title, answer, evidence, confidence, visibleText } = verification;
 
     // The work is done. What can't be noted of it must not make the user do it again.
-    const repairSaved = await saveRepair(tools, plan, outcome).catch(() => false);
+    const failed = leftOutSteps(plan, walk).length > 0;
+    const repairSaved = !failed && (await saveRepair(tools, plan, outcome).catch(() => false));
     await tools.library.recordWorkflowRun(workflow.id).catch(warn('count the run'));
-    const failed = leftOutSteps(plan, walk, outcome).length > 0;
     return {
       url,
       title,
@@ -256,7 +257,7 @@ async function reachOutcome(
   };
   const verify = async (details: { failure?: string; adaptiveStepCount?: number }) => {
     await settle(settling);
-    const leftOut = leftOutSteps(plan, walk, details);
+    const leftOut = leftOutSteps(plan, walk);
     const replayed = { ...plan, ...walk, leftOut, traffic: stage.traffic, ...details };
     return verifyRecordedWorkflowOutcome(tools, stage.page, replayed);
   };
@@ -291,11 +292,12 @@ async function reachOutcome(
   while (!outcome.verification.verified && mayMend()) {
     const attempt = ++outcome.adaptiveAttemptCount;
     const witness = createReplayRepairCapture();
-    const findWay = walk.failure ? await watchForWay(stage, walk) : async () => null;
     const pagesBefore = stage.context.pages();
     const failed = walk.failure ? steps[walk.stepIndex] : undefined;
-    const entry = failed && entryFrom(steps.slice(walk.stepIndex));
-    const missing = entry ? whatIsMissing(entry) : '';
+    const inField = failed ? steps.slice(walk.stepIndex, endOfField(steps, walk.stepIndex)) : [];
+    const missing = whatIsMissing(lastingEntries(inField));
+    const isEntered = () => wasTyped(inField, witness.typed);
+    const findWay = failed ? await watchForWay(stage, walk, isEntered) : async () => null;
     const request = {
       goal: facts.requestedOutcome,
       recordedWorkflow: facts,
@@ -318,14 +320,14 @@ async function reachOutcome(
       failure = walk.failure ?? `Browser recovery could not verify the remaining steps. ${failure}`;
       break;
     }
-    // A way without what was to be entered would be taken the next day, too.
-    const mended = !missing || enters(witness.steps(), entry) ? witness.steps() : null;
+    const mended = witness.steps();
     outcome.mendedSteps = mended && outcome.mendedSteps && [...outcome.mendedSteps, ...mended];
     outcome.adaptiveStepCount += recovery.trace.length;
     const opened = stage.pageAmong(await pagesOpenedBy([stage.page], stage.context, pagesBefore));
     if (opened) await stage.moveTo(opened);
     const place = await findWay();
     const isResumed = place !== null;
+    walk.isReplaced = !isResumed;
     if (isResumed) {
       // Only the recording knows what was typed from there on.
       const wasInWay = place === walk.stepIndex;
@@ -350,30 +352,21 @@ async function reachOutcome(
   throw new Error(`The saved steps did not produce a verified result. ${detail}`);
 }
 
-/** What belongs in the field of the first step, by the last of the steps there: one clicks into it, and writes line by line. */
-function entryFrom([first, ...others]: readonly RecordedStep[]): RecordedStep | undefined {
-  const isThere = ({ tab, frame, selector }: RecordedStep) =>
-    tab === first?.tab && frame === first?.frame && selector === first?.selector;
-  const end = others.findIndex((step) => !isThere(step));
-  const inField = [first, ...others.slice(0, end < 0 ? undefined : end)];
-  return inField.findLast((step) => isOneOf(step?.action, ['fill', 'select'])) ?? first;
-}
-
-const enters = (steps: readonly RecordedStep[] | null, { value }: Partial<RecordedStep> = {}): boolean =>
-  value === undefined || steps?.some((step) => step.value === value) === true;
-
-/** What a step was to enter, for the AI that goes on from there. A text too long to be told whole isn't told at all. */
-function whatIsMissing(step: RecordedStep): string {
-  const { action, value = '', values = [value], options = values, change } = step;
-  const words = options.map((one) => `“${one}”`).join(', ');
-  const isTold = isOneOf(action, ['fill', 'select']) && !change && words.length < LONGEST_TOLD;
-  if (!isTold || isSensitiveRecordedStep({ ...step, action: 'fill' })) return '';
-  return `Still to be ${action === 'fill' ? 'filled in' : 'chosen'} in ${stepName(step)}: ${words}.`;
+/** What the steps were to enter in a field, for the AI that goes on from there. A text too long to be told whole isn't told at all. */
+function whatIsMissing(entries: readonly RecordedStep[]): string {
+  const [first] = entries;
+  const texts = entries.flatMap(({ value = '', values = [value], options = values }) => options);
+  const words = texts.map((one) => `“${one}”`).join(', ');
+  const isTold = (step: RecordedStep) =>
+    !step.change && !isSensitiveRecordedStep({ ...step, action: 'fill' }) && words.length < LONGEST_TOLD;
+  if (!first || !entries.every(isTold)) return '';
+  const eachEntered = entries.length > 1 ? ', one after the other, each with Enter' : '';
+  return `Still to be ${first.action === 'fill' ? 'filled in' : 'chosen'} in ${stepName(first)}: ${words}${eachEntered}.`;
 }
 
 /** The steps that were not done, which the person is told. The page may show the outcome all the same. */
-function leftOutSteps({ recording }: Plan, walk: Walk, { adaptiveStepCount = 0 }): RecordedStep[] {
-  if (!walk.failure || adaptiveStepCount > 0) return [];
+function leftOutSteps({ recording }: Plan, walk: Walk): RecordedStep[] {
+  if (!walk.failure || walk.isReplaced) return [];
   return recording.steps.slice(walk.stepIndex).filter(({ action }) => action !== 'goto');
 }
 
@@ -382,6 +375,7 @@ async function saveRepair(tools: ReplayTools, plan: Plan, outcome: Outcome): Pro
   const { workflow, recording, approvalStep, facts } = plan;
   const { mendedSteps: steps, adaptiveAttemptCount, verification } = outcome;
   if (approvalStep || !steps || adaptiveAttemptCount === 0) return false;
+  if (!entersAll(steps, recording.steps)) return false;
   const repaired = sanitizeRecording({ ...recording, steps, endUrl: verification.url });
   if (repaired.steps.length !== steps.length) return false;
 

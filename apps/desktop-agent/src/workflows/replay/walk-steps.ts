@@ -39,6 +39,7 @@ import {
 } from './find-element.ts';
 import { comeToRest, type Patience, poll } from './patience.ts';
 import { executeRecordedBrowserAction, restoreFormats } from './perform-step.ts';
+import { endOfField } from './typed-steps.ts';
 
 const LOOKS_BEFORE_SKIPPING = 4;
 /** What takes away a banner or a greeting, which a site shows only once. */
@@ -80,6 +81,8 @@ export interface Walk {
   stepIndex: number;
   /** Why a step failed, for the user. */
   failure?: string;
+  /** The AI has done something in place of the step that failed, and of those behind it. */
+  isReplaced?: boolean;
   needsLogin?: true;
   /** Where the link leads that was pressed last. */
   linkedUrl?: string;
@@ -183,9 +186,14 @@ export async function goOnWalking(stage: Stage, walk: Walk): Promise<Walk> {
 
 /**
  * Tells where the recorded steps can be taken up again, once something was done on a page on which they had stopped: at
- * the one that failed where that only was in the way, else at the next one, where only that led to it.
+ * the one that failed where that only was in the way, else at the next one, where only that led to it. Once the field has
+ * what belongs there, they go on behind it.
  */
-export async function watchForWay({ page }: Stage, { steps, stepIndex }: Walk) {
+export async function watchForWay(
+  { page }: Stage,
+  { steps, stepIndex }: Walk,
+  isEntered: () => boolean,
+): Promise<() => Promise<number | null>> {
   const isUsable = async (step: RecordedStep) => {
     const found = await recordedElementLocator(page, step);
     return found?.hover({ trial: true, timeout: 1000 }).then(
@@ -204,7 +212,9 @@ export async function watchForWay({ page }: Stage, { steps, stepIndex }: Walk) {
       const step = steps[place];
       if (step && (await isUsable(step))) return place;
     }
-    return null;
+    const behind = endOfField(steps, stepIndex);
+    const onward = steps.slice(behind).find(({ action }) => action !== 'goto');
+    return onward && isEntered() && (await isUsable(onward)) ? behind : null;
   };
 }
 
