@@ -40,9 +40,15 @@ export function createPageTraffic() {
   /** Hears of the files that a page has saved without going to their address: by a link made for that, or of its own data. */
   async function hearOfFiles(page: Page): Promise<CDPSession> {
     const session = await page.context().newCDPSession(page);
-    session.on('Page.downloadWillBegin', ({ url, suggestedFilename }) =>
-      downloads.set(url, suggestedFilename),
-    );
+    const begun = new Map<string, string>();
+    session.on('Page.downloadWillBegin', ({ guid, url, suggestedFilename }) => {
+      begun.set(guid, url);
+      downloads.set(url, suggestedFilename);
+    });
+    // It broke off, or somebody stopped it.
+    session.on('Page.downloadProgress', ({ guid, state }) => {
+      if (state === 'canceled') downloads.delete(begun.get(guid) ?? '');
+    });
     await session.send('Page.enable');
     return session;
   }

@@ -1450,15 +1450,22 @@ test('the outcome is judged once the site has answered, with the files that came
     response.setHeader('content-disposition', 'attachment; filename="report.csv"');
     response.end('a,b');
   });
+  const broken = tabs.serve((_request, response) => {
+    response.writeHead(200, {
+      'content-disposition': 'attachment; filename="half.csv"',
+      'content-length': '9',
+    });
+    response.write('a,b', () => response.destroy());
+  });
   const ask = `onclick="fetch('${late}').then((answer) => answer.text()).then((text) => (out.textContent = text))"`;
   const { replay, ai } = await openReplay(
     `<a href="${file}">Download</a><a href="data:text/csv,a" download="hours.csv">Export</a>
-     <button ${ask}>Search</button>${OUT}`,
-    [click('Download', { role: 'link' }), click('Export', { role: 'link' }), click('Search')],
+     <a href="${broken}">Half</a><button ${ask}>Search</button>${OUT}`,
+    [...['Download', 'Half', 'Export'].map((name) => click(name, { role: 'link' })), click('Search')],
   );
-  expect(await replay()).toMatchObject({ stepCount: 3, adaptiveAttemptCount: 0 });
+  expect(await replay()).toMatchObject({ stepCount: 4, adaptiveAttemptCount: 0 });
   expect(ai.verifyTaskEvidenceWithAI.mock.calls).toMatchObject([
-    [{ answer: expect.stringContaining('Downloaded: report.csv, hours.csv') }],
+    [{ answer: expect.stringContaining('Downloaded: report.csv, hours.csv\n') }],
   ]);
 });
 
