@@ -50,11 +50,10 @@ function mayAdd({ steps }: WorkflowRecording): boolean {
   return takenUp > filledIn || repeated.some(({ action }) => action === 'drag');
 }
 
-/** Whether a step may make an entry of what was filled in, as Enter in a list does. Other buttons of a form only help to fill it in. */
+/** Whether a step may make an entry of what was filled in, as Enter in a list does. Most controls of a form only help to fill it in. */
 function takesUp({ action, key, nextLine, role, control }: RecordedStep): boolean {
-  if (action === 'press') return usesControl(key) && !nextLine;
-  const isInForm = Boolean(control?.formMethod) && !control?.submit;
-  return action === 'click' && role === 'button' && !isInForm;
+  if (control?.formMethod && !control.submit) return false;
+  return action === 'press' ? usesControl(key) && !nextLine : action === 'click' && role === 'button';
 }
 
 export function tellOfSaved(

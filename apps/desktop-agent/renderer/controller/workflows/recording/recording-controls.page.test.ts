@@ -160,6 +160,7 @@ test.each<[string, boolean, RecordedStep[]]>([
     false,
     [
       { action: 'press', key: 'Tab', control: inForm },
+      { action: 'press', key: 'Space', control: inForm },
       { action: 'click', role: 'button', label: 'Choose a day', control: inForm },
       { action: 'click', role: 'button', label: 'Send', control: { ...inForm, submit: true } },
     ],
