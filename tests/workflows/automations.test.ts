@@ -181,6 +181,16 @@ test('a shared automation runs only once it is agreed to; an approval outlasts a
   await says(shell, 'You said no to “Publish”');
   expect(await attempts()).toEqual([0]);
 
+  // Stop ends it for good, and leaves nothing that would ask once more.
+  await run();
+  await shell.getByRole('button', { name: 'Approve', exact: true }).waitFor();
+  await shell.getByRole('button', { name: 'Stop generating' }).click();
+  const ends = () =>
+    shell.evaluate(async () =>
+      (await window.OrvanApi.json('/api/workflow-runs')).runs.map(({ status }) => status),
+    );
+  await expect.poll(ends).toEqual(['failed', 'failed']);
+
   // Only whoever runs it again is asked again.
   await run();
   await shell.getByRole('button', { name: 'Approve', exact: true }).waitFor();
@@ -190,7 +200,7 @@ test('a shared automation runs only once it is agreed to; an approval outlasts a
   await says(shell, 'Yes, post it');
   await says(shell, 'press “Approve”');
   await press(shell, 'Approve');
-  await expect.poll(attempts).toEqual([1, 0]);
+  await expect.poll(attempts).toEqual([1, 0, 0]);
   await shell.reload();
   // What was approved stays in the conversation. As there is no such blog, the post waits to be reviewed again.
   const said = shell.getByRole('region', { name: 'Conversation' });
@@ -212,7 +222,7 @@ test('a shared automation runs only once it is agreed to; an approval outlasts a
     window.orvanBrowser?.internalAction?.({ type: 'start-task', command: 'post it!' }),
   );
   await press(shell, 'Approve');
-  await expect.poll(attempts).toEqual([1, 1, 0]);
+  await expect.poll(attempts).toEqual([1, 1, 0, 0]);
 });
 
 test('a run that a kill of the runtime interrupts goes on from its to-do', async ({

@@ -2,7 +2,7 @@
 
 import { errorMessage } from '#shared/coded-error.ts';
 import { createStoppedTaskResult } from '#shared/tasks/stopped-result.ts';
-import type { WorkflowRun } from '#shared/workflows/contract.ts';
+import { isPendingApproval, type WorkflowRun } from '#shared/workflows/contract.ts';
 import type { TaskTurnOptions } from '../../../contracts/tasks/task-turn.ts';
 import type { WorkflowRunOperations } from '../../../contracts/workflows/operations.ts';
 import { isRuntimeLost } from '../../../page/utilities/runtime-lost.ts';
@@ -75,14 +75,22 @@ export function runExecutor(
       signal,
       onAnswerDelta: (text) => onAnswerDelta(text, name),
     });
+    let isStoppedByUser = false;
     // Stop also takes back what the run asks.
     const withdraw = () => {
+      isStoppedByUser = page.stores.scopes.current(taskId)?.lifecycle.cancelRequested === true;
       page.taskLifecycle.closeInlineTaskApproval(false, taskId);
       feature('taskInput').close(taskId);
     };
     signal.addEventListener('abort', withdraw);
     try {
-      const run = await conversation.drive(await obtain(conversation));
+      const driven = await conversation.drive(await obtain(conversation));
+      const { id, pending } = driven;
+      // Left waiting, it would ask again with the next look at the task. A turn that only gives way leaves it so.
+      const run =
+        isStoppedByUser && isPendingApproval(pending)
+          ? await conversation.resume(id, { refused: true, approvalToken: pending.token })
+          : driven;
       if (!hasEnded(run)) signal.throwIfAborted();
       const result = workflowRunTaskResult(run);
       // What was done until then, or perhaps done, has to be told.
