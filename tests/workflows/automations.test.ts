@@ -184,6 +184,13 @@ test('a shared automation runs only once it is agreed to; an approval outlasts a
   // Stop ends it for good, and leaves nothing that would ask once more.
   await run();
   await shell.getByRole('button', { name: 'Approve', exact: true }).waitFor();
+  // Tasks leads back to the card, and not into another conversation.
+  const conversations = () => shell.getByRole('tab', { name: /Post it/ }).count();
+  const before = await conversations();
+  await shell.locator('#sidebar-tasks').click();
+  await press(shell, 'Continue');
+  await shell.getByRole('button', { name: 'Approve', exact: true }).waitFor();
+  expect(await conversations()).toBe(before);
   await shell.getByRole('button', { name: 'Stop generating' }).click();
   const ends = () =>
     shell.evaluate(async () =>

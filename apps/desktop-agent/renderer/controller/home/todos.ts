@@ -22,6 +22,9 @@ export function createTodoOperations(page: PageParts): TodoOperations {
   }
 
   async function run({ id, title, workflowRunId }: TodoRecord): Promise<unknown> {
+    const askedIn = workflowRunId && page.workflows.taskOfRun(workflowRunId);
+    // A second conversation would ask the same once more.
+    if (askedIn) return page.browser.openTaskDocument(askedIn, { historyEntry: true });
     if (workflowRunId) return page.workflows.viewWorkflowRun(workflowRunId, { retry: true, resume: true });
     return page.turns.startNewTask(title, '', { todoId: id });
   }

@@ -20,6 +20,9 @@ const STATUS_TITLES: Partial<Record<WorkflowRun['status'], string>> = {
   failed: 'Automation failed',
 };
 
+/** The task in which a turn drives each run: those that were taken up, and those that have come to wait. */
+const drivenIn = new Map<string, string>();
+
 function converse(page: PageParts, turn: RunTurn): RunConversation {
   const { taskLifecycle, taskQuestions, connections, inlineJira, workflows } = page;
   const { openExternalAuthorizationUrl } = page.turns;
@@ -66,12 +69,17 @@ export function runExecutor(
   obtain: (conversation: RunConversation) => WorkflowRun | Promise<WorkflowRun>,
 ): NonNullable<TaskTurnOptions['execute']> {
   return async (signal, { taskId, onAnswerDelta }) => {
+    let waitingId = '';
     const conversation = converse(page, {
       // The signal tells whether the turn still speaks for its task, also after the user has been elsewhere.
       owner: () => page.taskLifecycle.captureTaskInteraction(taskId),
       onResuming: () => page.taskView.setTaskState('Working', 'is-working'),
       // A page that is loaded meanwhile finds the run by this, and asks again.
-      onWaiting: (run) => page.history.saveCurrentTaskHistory(workflowRunTaskResult(run)),
+      onWaiting(run) {
+        waitingId = run.id;
+        drivenIn.set(run.id, taskId);
+        return page.history.saveCurrentTaskHistory(workflowRunTaskResult(run));
+      },
       signal,
       onAnswerDelta: (text) => onAnswerDelta(text, name),
     });
@@ -102,6 +110,7 @@ export function runExecutor(
       return failedRunResult(isRuntimeLost(failure) ? RUN_INTERRUPTED : errorMessage(failure));
     } finally {
       signal.removeEventListener('abort', withdraw);
+      if (drivenIn.get(waitingId) === taskId) drivenIn.delete(waitingId);
       void feature('todos').refresh();
     }
   };
@@ -121,9 +130,6 @@ export function createRunOperations(page: PageParts): WorkflowRunOperations {
       confirmLabel: 'Done',
     });
 
-  /** The runs that were taken up, while their turn lasts. */
-  const takenUp = new Map<string, string>();
-
   /**
    * Goes on with a run in a task. Work, questions and results need a conversation, and the list of to-dos is
    * none.
@@ -132,11 +138,11 @@ export function createRunOperations(page: PageParts): WorkflowRunOperations {
     const { id, workflowName: name } = run;
     const drive = runExecutor(page, name, ({ resume }) => (how ? resume(id, how) : run));
     const execute: typeof drive = async (signal, context) => {
-      takenUp.set(id, context.taskId);
+      drivenIn.set(id, context.taskId);
       try {
         return await drive(signal, context);
       } finally {
-        if (takenUp.get(id) === context.taskId) takenUp.delete(id);
+        if (drivenIn.get(id) === context.taskId) drivenIn.delete(id);
       }
     };
     return page.turns.startNewTask(name, '', { taskTitle: name, displayMessage: `@${name}`, execute });
@@ -146,7 +152,7 @@ export function createRunOperations(page: PageParts): WorkflowRunOperations {
     workflowRunTaskResult,
     tellWhatBecame: (run, taskId) => settleUnanswered(page, taskId, run),
     taskOfRun(runId) {
-      const taskId = takenUp.get(runId);
+      const taskId = drivenIn.get(runId);
       // What it asks goes with its tab.
       return taskId && page.stores.taskTabs.get(taskId) ? taskId : undefined;
     },
