@@ -17,9 +17,12 @@ export function writtenSince(args: JsonRecord, read: Read, now: unknown): string
   return replaced(args, read).flatMap(({ place, before, put }) => {
     const after = linesOf(texts.get(place) ?? '');
     // A date or a count above the text changes by itself. The call doesn't put that back.
-    const gone = [...before.keys()].filter((line) => !after.has(line) && !put.has(line));
+    const isPut = (line: string) => [...put.keys()].some((one) => likeness(line, one) > 0.5);
+    const gone = [...before.keys()].filter((line) => !after.has(line) && !isPut(line));
     return [...after]
-      .filter(([line]) => !before.has(line) && !put.has(line) && !gone.some((old) => isAlike(old, line)))
+      .filter(
+        ([line]) => !before.has(line) && !put.has(line) && !gone.some((old) => likeness(old, line) >= 0.5),
+      )
       .map(([, line]) => line);
   });
 }
@@ -61,8 +64,8 @@ const linesOf = (text: string): Lines =>
       .filter(([words]) => words),
   );
 
-/** Whether a line has half the words of an earlier one. */
-function isAlike(earlier: string, line: string): boolean {
+/** How much of an earlier line's words another one has. */
+function likeness(earlier: string, line: string): number {
   const words = earlier.split(' ');
-  return 2 * words.filter((word) => line.split(' ').includes(word)).length >= words.length;
+  return words.filter((word) => line.split(' ').includes(word)).length / words.length;
 }
