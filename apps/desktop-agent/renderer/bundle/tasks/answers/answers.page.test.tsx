@@ -59,6 +59,15 @@ test.each([
   expect(buttons()).toEqual(answers);
 });
 
+test('in a long line of a file the words that change are marked, and what stays far from them is left out', () => {
+  const [before, after] = ['The club met on time. ', ' The boat was cleaned.'].map((text) => text.repeat(30));
+  const changes = `@@ 1 @@\n-${before}It costs 40 euros.${after}\n+${before}It costs 90 euros.${after}`;
+  draw(<ConnectedActionReview approvalAction={approval('t', { kind: 'text_file', changes })} />);
+  const lines = [...root.querySelectorAll('.file-changes > :is(del, ins)')];
+  expect(lines.map((line) => line.querySelector('mark')?.textContent)).toEqual(['40', '90']);
+  for (const line of lines) expect(line.textContent?.length).toBeLessThan(300);
+});
+
 test('above the words of a model stands what is done, where and to whom', () => {
   const toWhom = ['kim@example.com', 'everyone@example.com'];
   const subject = { what: 'Send message', where: 'Mail', toWhom };
