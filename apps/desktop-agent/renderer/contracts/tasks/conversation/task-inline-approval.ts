@@ -20,6 +20,8 @@ export interface InlineApprovalOptions {
   readonly title?: string;
   readonly detail?: string;
   readonly confirmLabel?: string;
+  /** It was asked before, and the last message answers what the user has written since. */
+  readonly isBelowAnswer?: boolean;
   /** "danger" for what cannot be taken back. */
   readonly tone?: string;
   /** What will happen, item by item. */

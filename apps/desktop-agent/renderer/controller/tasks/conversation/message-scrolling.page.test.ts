@@ -126,19 +126,24 @@ test('at the end of a turn the approval that waits comes into view, not the mess
   expect(shown).toEqual([approval]);
 });
 
-test('above an approval that is taller than the window a short answer stays in view', () => {
+test.each([
+  ['that is taller than the window a short message stays', innerHeight, false, 'P'],
+  ['that has room only without it an answer stays', innerHeight - 300, true, 'P'],
+  ['that has room only without it no other message stays', innerHeight - 300, false, 'DIV'],
+])('above an approval %s in view', (_name, height, isAnswer, expected) => {
   document.body.innerHTML =
     '<main><section id="messages"><p></p><p data-transient="true"></p></section><div id="task-inline-approval"><button></button></div></main>';
   const shown: string[] = [];
-  const heights = { P: 60, DIV: innerHeight };
+  const heights = { P: 60, DIV: height };
   for (const [name, offsetHeight] of Object.entries(heights)) {
     const element = document.querySelector<HTMLElement>(name)!;
     Object.defineProperty(element, 'offsetHeight', { value: offsetHeight });
     element.scrollIntoView = () => void shown.push(name);
+    place(element, name === 'P' ? 0 : 100, 1000);
   }
   const scroller = place(document.querySelector('main'), 0, 800);
-  scrollingIn(scroller).settleCompletedConversationViewport(true);
-  expect(shown).toEqual(['P']);
+  scrollingIn(scroller).settleCompletedConversationViewport(true, isAnswer);
+  expect(shown).toEqual([expected]);
 });
 
 test.each([

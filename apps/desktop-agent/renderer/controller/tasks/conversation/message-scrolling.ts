@@ -145,7 +145,7 @@ export function createMessageScrolling({
     ) {
       // What waits for an answer is more urgent than what was said before it.
       const approval = document.getElementById('task-inline-approval');
-      if (approval?.hasChildNodes()) return showCard(approval);
+      if (approval?.hasChildNodes()) return showCard(approval, alignLatestMessageStart);
       if (!isFollowUp && !isRead) resetViewportPosition();
       const latest = conversation.lastMessageElement();
       const review = latest?.querySelector('.action-review');

@@ -44,7 +44,7 @@ test.each<[string, WorkflowRun, string | undefined]>([
 });
 
 test.each([true, false])(
-  'a card that a yes leaves open comes into view again, if its task is shown: %s',
+  'a card that a yes leaves open comes into view again below what is said to that, if its task is shown: %s',
   (isShown) => {
     const settleCompletedConversationViewport = vi.fn();
     vi.stubGlobal('requestAnimationFrame', (draw: () => void) => draw());
@@ -58,7 +58,7 @@ test.each([true, false])(
     } as unknown as PageParts;
     keepWords(page, 't', 'yes', { confirmLabel: 'Approve' });
     vi.unstubAllGlobals();
-    expect(settleCompletedConversationViewport).toHaveBeenCalledTimes(Number(isShown));
+    expect(settleCompletedConversationViewport.mock.calls).toEqual(isShown ? [[true, true]] : []);
   },
 );
 

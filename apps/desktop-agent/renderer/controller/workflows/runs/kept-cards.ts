@@ -56,7 +56,7 @@ export function keepWords(
   });
   // The messages have moved the card down, and scroll into view themselves with the next frame.
   if (openCard && page.outputs.capture(taskId).isVisible())
-    requestAnimationFrame(() => page.conversation.settleCompletedConversationViewport(true));
+    requestAnimationFrame(() => page.conversation.settleCompletedConversationViewport(true, true));
 }
 
 /** Adds to a conversation before the line that says that something goes on there. */

@@ -160,6 +160,7 @@ export function shownAgain(card: InlineApprovalOptions, since: SinceAsked): Inli
   return {
     ...card,
     detail: `${SINCE[since]} ${card.detail}`,
+    isBelowAnswer: true,
     ...(since === 'failure' && { confirmLabel: `${card.confirmLabel} unchanged` }),
   };
 }

@@ -13,7 +13,7 @@ export function createTaskInlineApproval(host: HTMLElement | null): TaskInlineAp
       // A card of its own for each question: nothing that was done to the one before may stay.
       flushSync(() => render(<InlineApprovalCard key={++count} {...approval} />, host));
       // A message that was added just before scrolls into view with the next frame, and would hide the answers again.
-      if (!isReadingAbove) requestAnimationFrame(() => showCard(host));
+      if (!isReadingAbove) requestAnimationFrame(() => showCard(host, approval.isBelowAnswer));
     },
     close() {
       if (host) render(null, host);
