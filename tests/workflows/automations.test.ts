@@ -168,9 +168,19 @@ test('a shared automation runs only once it is agreed to; an approval outlasts a
     shell.evaluate(async () =>
       (await window.OrvanApi.json('/api/workflow-runs')).runs.map(({ stepRuns }) => stepRuns[0]?.attempts),
     );
+  // Tasks leads back to the card, and not into another conversation.
+  const conversations = () => shell.getByRole('tab', { name: /Post it/ }).count();
+  const backFromTasks = async () => {
+    const before = await conversations();
+    await shell.locator('#sidebar-tasks').click();
+    await press(shell, 'Continue');
+    await shell.getByRole('button', { name: 'Approve', exact: true }).waitFor();
+    expect(await conversations()).toBe(before);
+  };
   await approval.waitFor();
   await shell.reload();
   await approval.waitFor();
+  await backFromTasks();
   await shell.locator('#command').fill('What else is new?');
   await shell.locator('#command').press('Enter');
   await says(shell, 'No language model is connected');
@@ -184,13 +194,7 @@ test('a shared automation runs only once it is agreed to; an approval outlasts a
   // Stop ends it for good, and leaves nothing that would ask once more.
   await run();
   await shell.getByRole('button', { name: 'Approve', exact: true }).waitFor();
-  // Tasks leads back to the card, and not into another conversation.
-  const conversations = () => shell.getByRole('tab', { name: /Post it/ }).count();
-  const before = await conversations();
-  await shell.locator('#sidebar-tasks').click();
-  await press(shell, 'Continue');
-  await shell.getByRole('button', { name: 'Approve', exact: true }).waitFor();
-  expect(await conversations()).toBe(before);
+  await backFromTasks();
   await shell.getByRole('button', { name: 'Stop generating' }).click();
   const ends = () =>
     shell.evaluate(async () =>

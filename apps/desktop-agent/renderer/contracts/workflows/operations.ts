@@ -123,8 +123,6 @@ export interface WorkflowRunOperations {
     runId: string,
     how: { readonly retry?: boolean; readonly resume?: boolean },
   ): Promise<unknown>;
-  /** The task in which a turn of this window takes a run on, or asks what it waits for. */
-  taskOfRun(runId: string): string | undefined;
   /** Tries a failed run again as the next turn of the task on screen. */
   retryWorkflowRun(runId: string, said?: string): Promise<unknown>;
   /** What a task shows of a run. */

@@ -8,12 +8,11 @@ test.each([
   ['task', 'failed', 'run'],
   ['deleted', 'needs_input', 'run'],
   [undefined, 'needs_input', 'run'],
-  ['task', 'needs_input', 'another task', 'another task'],
-  [undefined, 'needs_input', 'another task', 'another task'],
-  ['task', 'needs_input', 'run', undefined, true],
+  ['task', 'running', 'task'],
+  ['task', 'needs_input', 'run', true],
 ] as const)(
   'the automation of a to-do in the conversation "%s" that is %s is looked at in its %s',
-  async (taskHistoryId, status, place, takenUpIn?: string, interrupted?: boolean) => {
+  async (taskHistoryId, status, place, interrupted?: boolean) => {
     let view: ((todo: TodoRecord) => Promise<unknown>) | undefined;
     vi.stubGlobal('OrvanRenderer', {
       getFeature: () => ({ configure: (given: { view?: typeof view }) => (view ??= given.view) }),
@@ -29,7 +28,7 @@ test.each([
       documents: { onRoute() {} },
       document: { isInternal: true },
       browser: { openTaskDocument: async (taskId: string) => opened.push(taskId) },
-      workflows: { viewWorkflowRun: async () => opened.push('run'), taskOfRun: () => takenUpIn },
+      workflows: { viewWorkflowRun: async () => opened.push('run') },
     };
     createTodoOperations(page as unknown as PageParts);
     await view?.({ workflowRunId: 'run', taskHistoryId, status } as TodoRecord);

@@ -22,26 +22,20 @@ export function createTodoOperations(page: PageParts): TodoOperations {
   }
 
   async function run({ id, title, workflowRunId }: TodoRecord): Promise<unknown> {
-    const askedIn = workflowRunId && page.workflows.taskOfRun(workflowRunId);
-    // A second conversation would ask the same once more.
-    if (askedIn) return page.browser.openTaskDocument(askedIn, { historyEntry: true });
     if (workflowRunId) return page.workflows.viewWorkflowRun(workflowRunId, { retry: true, resume: true });
     return page.turns.startNewTask(title, '', { todoId: id });
   }
 
   async function view(todo: TodoRecord): Promise<unknown> {
-    const { status, workflowRunId, taskHistoryId } = todo;
-    // What has been done, or waits for an answer, stands in the conversation that did it.
+    const { status, workflowRunId, taskHistoryId: taskId } = todo;
+    // The conversation that did it, or is at it, also asks what it waits for. Another one would ask that again.
     const isThere =
-      (status === 'done' || status === 'needs_input') &&
-      (await hasConversation(taskHistoryId)) &&
+      status !== 'failed' &&
+      (await hasConversation(taskId)) &&
       // The conversation sends back here for that.
       !(await isInterrupted(workflowRunId));
-    // Where an automation was taken up again, its to-do learns only at the end of that turn.
-    const takenUpIn = workflowRunId ? page.workflows.taskOfRun(workflowRunId) : undefined;
-    if (workflowRunId && !isThere && !takenUpIn)
+    if (workflowRunId && !isThere)
       return page.workflows.viewWorkflowRun(workflowRunId, { resume: status === 'needs_input' });
-    const taskId = takenUpIn ?? taskHistoryId;
     // Whoever looks at a to-do has not asked for it to be worked on.
     if (!taskId) return;
     return page.browser.openTaskDocument(taskId, { historyEntry: true });

@@ -1,11 +1,12 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
-import type { TaskLaunchOptions } from '../../../contracts/tasks/task-turn.ts';
+import type { TaskLaunchOptions, TaskResult } from '../../../contracts/tasks/task-turn.ts';
 import type { PageParts } from '../../page-parts.ts';
 import { createRunOperations } from './run-turns.ts';
 
-test('a run that was taken up is found in its task for as long as it goes on there, and has its tab', async () => {
+test('the to-do of a run leads to the task that has taken it up, and asks what it waits for', async () => {
   const run = {
     id: 'run',
+    todoId: 'todo',
     status: 'needs_input',
     pending: { type: 'workflow_inputs' },
     stepRuns: [],
@@ -13,36 +14,37 @@ test('a run that was taken up is found in its task for as long as it goes on the
   };
   const json = async () => ({ run: { ...run, workflowName: 'Invite', workflow: { steps: [] } } });
   vi.stubGlobal('OrvanApi', { json });
-  vi.stubGlobal('OrvanRenderer', { getFeature: () => ({ async refresh() {}, close() {} }) });
+  vi.stubGlobal('OrvanRenderer', {
+    getFeature: () => ({ async refresh() {}, close() {}, taskHasPendingTurn: () => true }),
+  });
   onTestFinished(() => void vi.unstubAllGlobals());
-  const answer = Promise.withResolvers<null>();
-  const collectWorkflowInputs = vi.fn(() => answer.promise);
-  const tabs = new Map([['task', {}]]);
+  const told: unknown[] = [];
   const page = {
-    stores: { taskTabs: tabs },
     document: { isInternal: false },
+    stores: { task: { resources: { automationRuns: new Map() } } },
+    outputs: { capture: () => ({ isProjected: () => false }) },
+    conversationChanges: { expectOutcome: () => () => {} },
+    schedulePageTimeout() {},
     taskLifecycle: {
       captureTaskInteraction: () => ({ taskId: 'task', epoch: 0 }),
       isTaskInteractionCurrent: () => true,
       isCurrentTaskInteraction: () => true,
     },
-    workflows: { collectWorkflowInputs },
+    workflows: { collectWorkflowInputs: async () => void told.push('asks') },
     history: { async saveCurrentTaskHistory() {} },
+    todos: {
+      taskBegan: async (taskId: string, todoId: string) => void told.push([todoId, 'running', taskId]),
+      taskEnded: async (taskId: string, { status, execution }: TaskResult) =>
+        void told.push([execution?.todoId, status, taskId]),
+    },
     turns: {
       startNewTask: (_command: string, _url: string, { execute }: TaskLaunchOptions) =>
         execute?.(new AbortController().signal, { taskId: 'task', streamTurnId: 'turn', onAnswerDelta() {} }),
     },
   };
   const runs = createRunOperations(page as unknown as PageParts);
-  const viewed = runs.viewWorkflowRun('run', {});
-  await vi.waitFor(() => expect(collectWorkflowInputs).toHaveBeenCalled());
-  expect(runs.taskOfRun('run')).toBe('task');
-  tabs.clear();
-  expect(runs.taskOfRun('run')).toBeUndefined();
-  tabs.set('task', {});
-  answer.resolve(null);
-  await viewed;
-  expect(runs.taskOfRun('run')).toBeUndefined();
+  await runs.viewWorkflowRun('run', { resume: true });
+  expect(told).toEqual([['todo', 'running', 'task'], ['todo', 'needs_input', 'task'], 'asks']);
 });
 
 test('“Run again” after a write that nobody can confirm begins another run of the automation', async () => {

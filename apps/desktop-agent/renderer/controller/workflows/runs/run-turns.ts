@@ -20,9 +20,6 @@ const STATUS_TITLES: Partial<Record<WorkflowRun['status'], string>> = {
   failed: 'Automation failed',
 };
 
-/** The task in which a turn drives each run: those that were taken up, and those that have come to wait. */
-const drivenIn = new Map<string, string>();
-
 function converse(page: PageParts, turn: RunTurn): RunConversation {
   const { taskLifecycle, taskQuestions, connections, inlineJira, workflows } = page;
   const { openExternalAuthorizationUrl } = page.turns;
@@ -69,16 +66,15 @@ export function runExecutor(
   obtain: (conversation: RunConversation) => WorkflowRun | Promise<WorkflowRun>,
 ): NonNullable<TaskTurnOptions['execute']> {
   return async (signal, { taskId, onAnswerDelta }) => {
-    let waitingId = '';
     const conversation = converse(page, {
       // The signal tells whether the turn still speaks for its task, also after the user has been elsewhere.
       owner: () => page.taskLifecycle.captureTaskInteraction(taskId),
       onResuming: () => page.taskView.setTaskState('Working', 'is-working'),
-      // A page that is loaded meanwhile finds the run by this, and asks again.
-      onWaiting(run) {
-        waitingId = run.id;
-        drivenIn.set(run.id, taskId);
-        return page.history.saveCurrentTaskHistory(workflowRunTaskResult(run));
+      // A page that is loaded meanwhile finds the run by this, and asks again. The to-do leads there.
+      async onWaiting(run) {
+        const result = workflowRunTaskResult(run);
+        await page.history.saveCurrentTaskHistory(result);
+        await page.todos.taskEnded(taskId, result).catch(() => null);
       },
       signal,
       onAnswerDelta: (text) => onAnswerDelta(text, name),
@@ -110,7 +106,6 @@ export function runExecutor(
       return failedRunResult(isRuntimeLost(failure) ? RUN_INTERRUPTED : errorMessage(failure));
     } finally {
       signal.removeEventListener('abort', withdraw);
-      if (drivenIn.get(waitingId) === taskId) drivenIn.delete(waitingId);
       void feature('todos').refresh();
     }
   };
@@ -135,15 +130,11 @@ export function createRunOperations(page: PageParts): WorkflowRunOperations {
    * none.
    */
   function continueInTask(run: WorkflowRun, how: { retry?: boolean } | null): Promise<unknown> {
-    const { id, workflowName: name } = run;
+    const { id, todoId, workflowName: name } = run;
     const drive = runExecutor(page, name, ({ resume }) => (how ? resume(id, how) : run));
     const execute: typeof drive = async (signal, context) => {
-      drivenIn.set(id, context.taskId);
-      try {
-        return await drive(signal, context);
-      } finally {
-        if (drivenIn.get(id) === context.taskId) drivenIn.delete(id);
-      }
+      if (how && todoId) await page.todos.taskBegan(context.taskId, todoId).catch(() => null);
+      return drive(signal, context);
     };
     return page.turns.startNewTask(name, '', { taskTitle: name, displayMessage: `@${name}`, execute });
   }
@@ -151,11 +142,6 @@ export function createRunOperations(page: PageParts): WorkflowRunOperations {
   return {
     workflowRunTaskResult,
     tellWhatBecame: (run, taskId) => settleUnanswered(page, taskId, run),
-    taskOfRun(runId) {
-      const taskId = drivenIn.get(runId);
-      // What it asks goes with its tab.
-      return taskId && page.stores.taskTabs.get(taskId) ? taskId : undefined;
-    },
 
     retryWorkflowRun(runId, said = 'Try again') {
       const execute = runExecutor(page, undefined, ({ resume }) => resume(runId, { retry: true }));
