@@ -5,9 +5,11 @@ import type { McpToolResult } from '#shared/providers/tools.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { PlannedTurn } from '#shared/turns/plan.ts';
 import type { Reason } from '#shared/turns/reasons.ts';
+import { createKeyedLock } from '../../execution/keyed-lock.ts';
 import { getRequestCancellationSignal } from '../../execution/request-cancellation.ts';
 import { approvedStepIsDone } from '../../turns/approvals/approved-run.ts';
 import { ConnectionReplaced, mcpFailure, tookTooLong } from '../client/failures.ts';
+import { ANSWER_TIMEOUT_MS } from '../client/fetch-layers.ts';
 import { providerDisplayLabel } from '../display-label.ts';
 import { failureReason } from '../sites/connection-failures.ts';
 import { executeProviderPlan, type PlanOutcome, tellResult } from './plans.ts';
@@ -22,10 +24,10 @@ import { executeProviderSequence } from './sequence/run-sequence.ts';
 import { hasApproved, providerToolCallLimit, withApprovedWrites } from './sequence/segment.ts';
 import type { ProviderTaskTools } from './task-tools.ts';
 import { argumentsToSend } from './tools/arguments.ts';
+import { type ChangedLine, changedSince, putsBack } from './tools/changed-since.ts';
 import { forbiddenInWords, idsGiven, keptResult } from './tools/results.ts';
 import { isResolvedSource, providerSourceIsCurrent } from './tools/source-bindings.ts';
 import { toolPolicyOf } from './tools/tool-policy.ts';
-import { putsBack, writtenSince } from './tools/written-since.ts';
 import type { PlannerFeedback, ProviderTurnContext } from './types.ts';
 
 /** Sends the call that the user approved, once, and goes on with the sequence in which it came up. */
@@ -83,12 +85,12 @@ async function runAndResume(
 ): Promise<TaskExecution> {
   const { connection, sequence } = plan;
   const inSequence = sequence && { ...plan, sequence };
-  const anew = inSequence && (await proposeAnew(tools, inSequence, context));
-  if (anew) return anew;
-  const { execution, result, refusal, updatedSource } = await executeProviderPlan(tools, plan, {
-    ...context,
-    approved: true,
-  }).catch((error) => withoutConnection(tools, plan, context, error));
+  const run = () => executeProviderPlan(tools, plan, { ...context, approved: true });
+  const sent = await (inSequence ? runUnlessChanged(tools, inSequence, run) : run()).catch((error) =>
+    withoutConnection(tools, plan, context, error),
+  );
+  if ('changed' in sent) return proposeAnew(tools, sent, context);
+  const { execution, result, refusal, updatedSource } = sent;
   // The planner may ask in another way.
   const answer = result ?? (sequence && refusal);
   if (!answer) return notCarriedOut(plan, execution);
@@ -140,35 +142,64 @@ async function goOn(
   return { ...resumed, pendingTask: providerPendingTask({ planned, message }, connection, resumed) };
 }
 
-/**
- * Has a change planned anew that would undo what another task or another person has written since it was shown. Null
- * when there is nothing like that.
- */
-async function proposeAnew(
+/** A plan that was not carried out, as it would undo what another task or another person has made since it was shown. */
+interface OutdatedPlan {
+  readonly plan: PlanInSequence;
+  readonly changed: ChangedLine;
+  /** The call that has told of it. */
+  readonly made: ProviderTranscriptEntry;
+  readonly answer: McpToolResult;
+}
+
+/** By connection: of two changes that are approved at once, the second has to see what the first has made. */
+const changes = createKeyedLock();
+
+/** Carries out a plan, unless what it puts back as a whole has changed since it was read. */
+async function runUnlessChanged(
   tools: ProviderTaskTools,
   plan: PlanInSequence,
-  context: ProviderTurnContext,
-): Promise<TaskExecution | null> {
+  run: () => Promise<PlanOutcome>,
+): Promise<PlanOutcome | OutdatedPlan> {
   const { connection, sequence, arguments: args } = plan;
   const policy = toolPolicyOf(connection, tools.productPolicy);
   const read = sequence.transcript.findLast((entry) => !entry.approval && putsBack(args, entry));
   const tool = sequence.tools.find(({ name }) => name === read?.tool);
   const asked = read?.arguments ?? {};
-  if (!read || !tool || !policy.runsWithoutApproval(tool, asked, true)) return null;
-  const sent = await argumentsToSend(tool.inputSchema, asked);
-  // Where it can't be read, the change itself may still tell why.
-  const { result } = await tools.client
-    .callProviderTool(connection, tool.name, sent, { readOnly: true })
-    .catch(() => ({ result: null }));
-  if (!result || result.isError) return null;
-  const made = { tool: tool.name, arguments: asked, result: keptResult(result, '') };
-  const [written] = writtenSince(args, read, made.result);
-  if (!written) return null;
+  if (!read || !tool || !policy.runsWithoutApproval(tool, asked, true)) return run();
 
-  const execution = await goOn(tools, plan, context, { made, answer: result });
+  const release = await changes.acquire(connection.connectionId, getRequestCancellationSignal());
+  try {
+    const sent = await argumentsToSend(tool.inputSchema, asked);
+    const { result: answer } = await tools.client
+      .callProviderTool(connection, tool.name, sent, {
+        readOnly: true,
+        operationTimeoutMs: ANSWER_TIMEOUT_MS,
+      })
+      .catch((error) => {
+        // An app that doesn't answer would leave the change in doubt.
+        if (tookTooLong(error)) throw error;
+        // Where it can't be read, the change itself may still tell why.
+        return { result: null };
+      });
+    if (!answer || answer.isError) return await run();
+    const made = { tool: tool.name, arguments: asked, result: keptResult(answer, '') };
+    const [changed] = changedSince(args, read, made.result);
+    return changed ? { plan, changed, made, answer } : await run();
+  } finally {
+    release();
+  }
+}
+
+async function proposeAnew(
+  tools: ProviderTaskTools,
+  { plan, changed: { line, isRemoved }, made, answer }: OutdatedPlan,
+  context: ProviderTurnContext,
+): Promise<TaskExecution> {
+  const execution = await goOn(tools, plan, context, { made, answer });
   // It may turn out to be needless.
   if (execution.ok) return execution;
-  const why = `“${cutWords(written, LONGEST_QUOTE)}” was written there since you were shown this, so it has not been done yet.`;
+  const what = isRemoved ? 'removed' : 'written';
+  const why = `“${cutWords(line, LONGEST_QUOTE)}” was ${what} there since you were shown this, so it has not been done yet.`;
   return { ...execution, message: `${why} ${execution.message ?? ''}`.trim() };
 }
 

@@ -501,6 +501,45 @@ describe('writes', () => {
     expect(page).toBe('milk\nbread\nrice\neggs');
   });
 
+  test('of two changes of a page that are approved at once, the second does not undo the first', async () => {
+    let page = 'milk\nbread';
+    const write = {
+      ...takes({ content: {} }),
+      run: ({ content }: JsonRecord) => {
+        page = String(content);
+        return 'Saved.';
+      },
+    };
+    const tasks = await openTestTasks({ tools: { get_page: reads(() => page), update_page: write } });
+    const update = (content: string) => call('update_page', { content }, 'The page');
+    const propose = (content: string) => {
+      tasks.plan(call('get_page'), update(content));
+      return tasks.execute('state_change');
+    };
+    const eggs = await propose('milk\nbread\neggs');
+    const rice = await propose('milk\nbread\nrice');
+    tasks.plan(done('Eggs are on it.'), update('milk\nbread\neggs\nrice'));
+    const [first, second] = await Promise.all([tasks.approve(eggs), tasks.approve(rice)]);
+    expect(first).toMatchObject({ ok: true });
+    expect(second.message).toMatch(/^“eggs” was written there since/);
+    expect(page).toBe('milk\nbread\neggs');
+  });
+
+  test('an approved change of a page that can no longer be read in good time is not made', async () => {
+    let reading: unknown = 'milk\nbread';
+    const get_page = reads(() => reading);
+    const tasks = await openTestTasks({ tools: { get_page, update_page: { run: () => 'Saved.' } } });
+    tasks.plan(call('get_page'), call('update_page', { content: 'milk\nbread\neggs' }, 'The page'));
+    const shown = await tasks.execute('state_change');
+    reading = new Promise(() => {});
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+    onTestFinished(() => void vi.useRealTimers());
+    const approved = tasks.approve(shown);
+    await vi.advanceTimersByTimeAsync(80_000);
+    expect((await approved).message).toMatch(/^Notes took too long to answer. Nothing was changed/);
+    expect(tasks.server.calls.map(({ name }) => name)).not.toContain('update_page');
+  });
+
   test('each write waits for its own approval, arrives as it was shown, and is never made twice', async () => {
     const tasks = await openTestTasks({ tools: NOTES });
     const more = {

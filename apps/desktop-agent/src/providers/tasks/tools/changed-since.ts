@@ -1,4 +1,4 @@
-// What was written into a page, list or record since it was read for a change that puts back all of it.
+// What came to a page, list or record, or went from it, since it was read for a change that puts back all of it.
 import { isRecord, type JsonRecord, listOf } from '#shared/checks.ts';
 import { parseJson } from '#shared/parse-json.ts';
 import type { ProviderTranscriptEntry } from '#shared/providers/plan.ts';
@@ -11,19 +11,33 @@ type Lines = ReadonlyMap<string, string>;
 /** Whether a call puts back most of a text that was read, so that whatever came to it since would be lost. */
 export const putsBack = (args: JsonRecord, read: Read): boolean => replaced(args, read).length > 0;
 
-/** The lines that the app has now, and that neither what was read nor the call has. */
-export function writtenSince(args: JsonRecord, read: Read, now: unknown): string[] {
+export interface ChangedLine {
+  readonly line: string;
+  readonly isRemoved: boolean;
+}
+
+/**
+ * The lines that the app has now, and that neither what was read nor the call has; then those that it no longer has,
+ * and that the call would put back.
+ */
+export function changedSince(args: JsonRecord, read: Read, now: unknown): ChangedLine[] {
   const texts = textsIn(now);
   return replaced(args, read).flatMap(({ place, before, put }) => {
-    const after = linesOf(texts.get(place) ?? '');
+    const text = texts.get(place);
+    const after = linesOf(text ?? '');
     // A date or a count above the text changes by itself. The call doesn't put that back.
     const isPut = (line: string) => [...put.keys()].some((one) => likeness(line, one) > 0.5);
     const gone = [...before.keys()].filter((line) => !after.has(line) && !isPut(line));
-    return [...after]
-      .filter(
-        ([line]) => !before.has(line) && !put.has(line) && !gone.some((old) => likeness(old, line) >= 0.5),
-      )
-      .map(([, line]) => line);
+    const written = [...after].filter(
+      ([line]) => !before.has(line) && !put.has(line) && !gone.some((old) => likeness(old, line) >= 0.5),
+    );
+    // Of a text that stands elsewhere by now, nothing is known.
+    const removed =
+      text === undefined ? [] : [...before].filter(([line]) => put.has(line) && !after.has(line));
+    return [
+      ...written.map(([, line]) => ({ line, isRemoved: false })),
+      ...removed.map(([, line]) => ({ line, isRemoved: true })),
+    ];
   });
 }
 
