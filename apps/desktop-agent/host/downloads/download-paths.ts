@@ -1,7 +1,8 @@
 // Where downloads go, and under which names.
-import { lstat, readFile } from 'node:fs/promises';
+import { lstat } from 'node:fs/promises';
 import { homedir } from 'node:os';
-import { extname, isAbsolute, join } from 'node:path';
+import { extname, join } from 'node:path';
+import { userFolder } from '#shell/system/user-folder.ts';
 
 const MOST_NUMBERED_NAMES = 1_000;
 /** The longest name of a file. Disks count bytes, of which a letter of many scripts takes two or three. */
@@ -9,18 +10,11 @@ const LONGEST_NAME_BYTES = 255;
 /** The length of the number that tells two files of one name apart, be it the time. */
 const LONGEST_NUMBER = ' (1700000000000)'.length;
 
-/** The person's Downloads folder. On Linux it may have another name or place, which the desktop's settings tell. */
-export async function downloadsFolder({
-  home = homedir(),
-  platform = process.platform,
-  settingsFolder = process.env.XDG_CONFIG_HOME || join(home, '.config'),
-} = {}): Promise<string> {
-  const usual = join(home, 'Downloads');
-  if (platform !== 'linux') return usual;
-  const settings = await readFile(join(settingsFolder, 'user-dirs.dirs'), 'utf8').catch(() => '');
-  const named = /^XDG_DOWNLOAD_DIR="(.+?)\/?"$/m.exec(settings)?.[1]?.replace(/^\$HOME/, () => home) ?? '';
-  // The home folder itself is how a desktop says that there is none.
-  return isAbsolute(named) && named !== home ? named : usual;
+/** The person's Downloads folder. */
+export async function downloadsFolder(options: Parameters<typeof userFolder>[2] = {}): Promise<string> {
+  const folder = await userFolder('DOWNLOAD', 'Downloads', options);
+  const home = options.home ?? homedir();
+  return folder === home ? join(home, 'Downloads') : folder;
 }
 
 /** A name that a website suggested, as one that cannot leave its folder. */

@@ -117,7 +117,7 @@ export function createEngine(options: ShellOptions): Engine {
     await Promise.all([
       begun,
       root.send('Target.setDiscoverTargets', { discover: true }),
-      ensureInstalled(root),
+      ensureInstalled(root, join(options.folder, ENGINE_FOLDER)),
     ]);
   }
 

@@ -1,4 +1,5 @@
 import type { EngineSession } from './connection.ts';
+import { removeDesktopIcon } from './desktop-icon.ts';
 
 /** Names the application inside the engine for ever: partitions hang on it. */
 const FIXED_KEY = 'orvanta-desktop-frame-page-00001';
@@ -24,22 +25,23 @@ const OWN_PERMISSIONS = [
 ];
 
 /** Makes the application known to the engine's profile. Quick when it is, about a second the first time. */
-export async function ensureInstalled(browser: EngineSession): Promise<void> {
+export async function ensureInstalled(browser: EngineSession, engineFolder: string): Promise<void> {
   const origin = FRAME_PAGE_URL.slice(0, -1);
   await Promise.all([
     ...OWN_PERMISSIONS.map((name) =>
       browser.send('Browser.setPermission', { permission: { name }, setting: 'granted', origin }),
     ),
-    installOnce(browser),
+    installOnce(browser, engineFolder),
   ]);
 }
 
-async function installOnce(browser: EngineSession): Promise<void> {
+async function installOnce(browser: EngineSession, engineFolder: string): Promise<void> {
   if (await isInstalled(browser)) return;
   await browser.send('PWA.install', {
     manifestId: FRAME_PAGE_URL,
     installUrlOrBundleUrl: `http://${INSTALL_HOST}/`,
   });
+  await removeDesktopIcon(engineFolder);
 }
 
 /**

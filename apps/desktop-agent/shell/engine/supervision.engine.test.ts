@@ -1,4 +1,4 @@
-import { mkdir, mkdtemp, readFile, readlink, rm, symlink, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, readdir, readFile, readlink, rm, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
@@ -163,6 +163,18 @@ test('a crash keeps nobody out of the profile, also when the computer has anothe
   await using launched = await launchEngine('former-name-4194304');
   await launched.application.start();
   expect(await readlink(join(launched.folder, 'engine', 'SingletonLock'))).not.toContain('former-name');
+});
+
+test('the first start leaves nothing on the desktop: the icon there would open the bare engine', async () => {
+  const home = await mkdtemp(join(tmpdir(), 'orvanta-home-'));
+  await mkdir(join(home, 'Schreibtisch'));
+  await writeFile(join(home, 'user-dirs.dirs'), 'XDG_DESKTOP_DIR="$HOME/Schreibtisch"\n');
+  vi.stubEnv('HOME', home);
+  vi.stubEnv('XDG_CONFIG_HOME', home);
+  await using launched = await launchEngine();
+  await launched.application.start();
+  expect(await readdir(join(home, 'Schreibtisch'))).toEqual([]);
+  await rm(home, { recursive: true });
 });
 
 /** An engine on its way that nobody has started yet. */
