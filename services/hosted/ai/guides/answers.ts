@@ -361,7 +361,7 @@ const TELLS_OF_NONE =
 const withoutUnset = (json: string) => json.replace(/\\*"[^"\\]+\\*"\s*:\s*(?:false|null)(?!\w)/g, '');
 
 /** The calls from the first change on, and what was read before of the records that they changed. */
-function shownSinceChange(transcript: readonly unknown[]): readonly unknown[] {
+export function shownSinceChange(transcript: readonly unknown[]): readonly unknown[] {
   const calls = transcript.map(membersOf);
   const first = calls.findIndex(({ approval }) => approval);
   if (first < 0) return transcript;
@@ -377,7 +377,7 @@ export function valuesIn(data: unknown): string[] {
 }
 
 /** The records, or the lines of a text, that have one of the ids. */
-export function partsAbout(ids: ReadonlySet<string>, read: unknown): unknown[] {
+function partsAbout(ids: ReadonlySet<string>, read: unknown): unknown[] {
   if (typeof read === 'string') {
     const data = parseJson(read);
     if (typeof data === 'object' && data) return partsAbout(ids, data);

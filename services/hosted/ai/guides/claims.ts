@@ -309,7 +309,7 @@ function isLeftUndone(said: unknown): boolean {
 }
 
 /** What the AI was told of the steps that were done, a line each. */
-export const linesOfDone = (messages: unknown): string[] =>
+const linesOfDone = (messages: unknown): string[] =>
   listOf(messages)
     .flatMap((one) => textOf(membersOf(one).text).split('\n'))
     .filter((line) => line.includes(TOLD_AS_DONE) || line.includes(NOT_TO_REPEAT));

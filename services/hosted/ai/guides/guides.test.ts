@@ -2484,89 +2484,6 @@ test.each<[string, JsonRecord, string]>([
   expect(next({ transcript })).toMatchObject({ tool: { name }, arguments: args });
 });
 
-test.each<[string, JsonRecord, string, string]>([
-  [
-    'add two notes: eggs, and flour (500 g)',
-    { text: 'eggs' },
-    'I added both notes: eggs and flour.',
-    'flour',
-  ],
-  ['add two notes: eggs, and flour (500 g)', { text: 'eggs' }, 'I added both notes.', 'flour'],
-  ['delete the milk note', { number: 3 }, 'The note "Buy milk" was deleted.', 'milk'],
-  ['delete the note about the plants', { number: 3 }, 'The note about the plants is gone.', ''],
-  ['delete the harbour note', { id: 'f3a9-77c1-e0' }, 'The harbour note is gone.', ''],
-  ['delete the milk note', { id: 'f3a9-77c1-e0' }, 'The milk note is gone.', 'milk'],
-  ['please add eggs to my notes for Friday', { text: 'eggs' }, 'I added eggs to your notes.', ''],
-  ['eggs again please, both', { text: 'eggs' }, 'Both are on your list.', ''],
-  ['add eggs and flour', { text: 'eggs' }, 'I added eggs. I could not add flour.', ''],
-  ['delete the milk note, the plants stay', { number: 1 }, 'The milk note is gone. The plants stay.', ''],
-  ['delete notes 1008 and 100816', { number: 1008 }, 'Notes 1008 and 100816 are gone.', '100816'],
-  ['add eggs in Jottings', { text: 'eggs' }, 'I added eggs in Jottings.', ''],
-  ['add eggs in Jot Tings', { text: 'eggs' }, 'I added eggs in Jot Tings.', ''],
-  ['put eggs on the fridge', { text: 'eggs' }, '“eggs” is on the fridge.', ''],
-  ['add eggs, then show me the logo', { text: 'eggs' }, 'I added eggs. Here is the logo.', ''],
-  [
-    'I looked, it is cancelled. Add eggs as well, saying they come last, the same for each of their lists instead',
-    { text: 'eggs come' },
-    'Both have eggs.',
-    '',
-  ],
-  ['add eggs for 5 euros', { text: 'eggs, 5 €' }, 'I added eggs for 5 euros.', ''],
-  ['add half of the eggs', { text: '6 eggs' }, 'I added half of the eggs.', ''],
-  ['give the note to Roth', { fields: { text: 'u_3' } }, 'Roth has the note.', ''],
-  ['raise the limit for eggs', { text: 'Eggs: 12' }, 'The limit for eggs is higher.', ''],
-  ['put the eggs back', { text: 'eggs' }, 'The eggs are back.', ''],
-  ['give the new one for Huber a star', { id: 'n_9002' }, 'The note for Huber has one.', ''],
-  ['take the rule about eggs out', { text: 'No eggs' }, 'The rule about eggs is gone.', ''],
-  ['Roth has a new phone number: 5550', { text: 'Roth 5550' }, 'Roth has the new phone number.', ''],
-  ['Roths Nummer ist gestern 5550 geworden', { text: 'Roth 5550' }, 'Die Nummer von gestern steht da.', ''],
-  ['Roth moved: new address and number', { text: 'Roth 5550' }, 'The address is there.', 'address'],
-  [
-    'add eggs and flour for Lee',
-    { people: [{ name: 'Lee', role: 'cook' }] },
-    'I added eggs for Lee.',
-    'eggs',
-  ],
-  // An app without hints has its mere reading approved, too.
-  ['how many notes does the harbour have?', {}, 'The harbour has three notes.', ''],
-])('after "%s" and a call with %j, "%s" is held against what was done', (request, args, message, word) => {
-  const notes = [
-    { number: 1, text: 'Buy milk' },
-    { number: 3, text: 'Water the plants' },
-    { id: 'f3a9-77c1-e0', text: 'Harbour at six' },
-    { id: 'u_3', name: 'Kim Roth' },
-  ];
-  const changes = 'text' in args || 'people' in args ? 'add_note' : 'delete_note';
-  const tool = Object.keys(args).length > 0 ? changes : 'getNotes';
-  const transcript = [
-    { tool: 'v2_list_notes', result: { notes }, approval: { status: 'approved' } },
-    { tool, arguments: args, result: 'ok', approval: { status: 'approved' } },
-    // That a note is still there doesn't show that it was deleted.
-    { tool: 'get_image', arguments: {}, result: { notes } },
-  ];
-  const tools = [
-    {
-      name: 'add_note',
-      description: 'Sticks a note on the fridge',
-      inputSchema: { properties: { address: {} } },
-    },
-    { name: 'get_image', description: 'The logo' },
-  ];
-  const conversationMessages = [{ text: `${TOLD_AS_DONE}: Add note (Text: Huber). It gave id: n_9002.` }];
-  const facts = { request, transcript, tools, provider: 'Jottings', context: { conversationMessages } };
-  const guide = guideFor({ operation: 'selectProviderToolStepWithAI', facts, signal });
-  const answer = { status: 'completed', message };
-  if (word) expect(() => guide?.finish(answer, facts)).toThrow(`has "${word}"`);
-  // Words alone prove nothing, so the person is told what was done, and no doubt.
-  const { result } = guide?.finish(word ? { ...answer, isSure: true } : answer, facts) ?? {};
-  const [[, detail] = []] = Object.entries(args);
-  const shown = Array.isArray(detail) ? 'Lee, cook' : detail;
-  const done = new RegExp(
-    `\\n\\nWhat I did in Jottings: .*${tool.replace('_', ' ')} \\(\\w+: ${shown}\\)\\.$`,
-  );
-  expect(result).toMatchObject({ message: word ? expect.stringMatching(done) : message });
-});
-
 test.each<[string, JsonRecord, string]>([
   ['send_message', { order: 4711, text: 'It is late' }, 'getOrders'],
   ['send_message', { order_no: '4711', text: 'It is late' }, 'getOrders'],
@@ -2687,6 +2604,41 @@ test.each<[string, string, JsonRecord, boolean]>([
   const { result } = guide?.finish(isUnread ? { ...call, isSure: true } : call, facts) ?? {};
   expect(result).toMatchObject({ tool: { name: 'wiki_write' }, arguments: call.arguments });
 });
+
+const LOOKED = { tool: 'list_notes', result: [], approval: { status: 'approved' } };
+const ADDED = {
+  tool: 'add_note',
+  arguments: { text: 'Eggs' },
+  result: 'ok',
+  approval: { status: 'approved' },
+};
+const BEFORE = { ...ADDED, approval: { ...ADDED.approval, isOfEarlierStep: true } };
+test.each<[string, string, string, readonly object[], string]>([
+  ['a mere look', 'add eggs', 'I added eggs.', [LOOKED], 'No call has changed anything.'],
+  ['an earlier step', 'add eggs', 'I added eggs.', [BEFORE, LOOKED], 'No call has changed anything.'],
+  ['one of two', 'add two notes: eggs, and flour (500 g)', 'I added eggs and flour.', [ADDED], '"flour"'],
+  ['one of two', 'add flour and eggs', 'I added both notes.', [ADDED], '"flour"'],
+  ['one of two', 'Eggs und Mehl dazu', 'Eggs und Mehl stehen da.', [ADDED], '"mehl"'],
+  ['one of two, told so', 'add eggs and flour', 'I added eggs.', [ADDED], ''],
+  ['both', 'add eggs and flour', 'I added both.', [ADDED, { ...ADDED, arguments: { text: 'flour' } }], ''],
+  ['a change in other words', 'hide the secret eggs note', 'The secret note is hidden.', [ADDED], ''],
+  ['a change in another language', '卵を追加して', '卵を追加しました。', [ADDED], ''],
+  ['a change in another language', 'Verstecke die Eier', 'Die Eier sind versteckt.', [ADDED], ''],
+])(
+  'an answer is held against the calls, once: after %s, "%s" – "%s"',
+  (_, request, said, transcript, doubt) => {
+    const goal = { effect: 'state_change', outcome: request };
+    const whole = `${request}, and mail it to Kim`;
+    const facts = { request: whole, goal, transcript, context: { completionAllowed: true } };
+    const guide = guideFor({ operation: 'selectProviderToolStepWithAI', facts, signal });
+    const answer = { status: 'completed', message: said };
+    if (!doubt) return expect(guide?.finish(answer, facts).result).toMatchObject(answer);
+    const { message, insisted } = faultOf(() => guide?.finish(answer, facts));
+    expect(message).toContain(doubt);
+    // There may have been nothing to change.
+    expect(guide?.finish(membersOf(insisted), facts).result).toMatchObject(answer);
+  },
+);
 
 test('a tool that gives a whole page is not taken for one that replaces it', () => {
   const tools = [{ name: 'page', description: 'A whole page as Markdown' }, { name: 'read_log' }];

@@ -1,15 +1,14 @@
 import type { ProviderStepContext } from '#shared/ai/facts/provider-step.ts';
 import type { AnyFacts } from '#shared/ai/operations.ts';
 import type { ProviderFeedback } from '#shared/ai/planning-feedback.ts';
-import { isRecord, type JsonRecord, listOf, membersOf, textOf, type Unread } from '#shared/checks.ts';
+import { type JsonRecord, listOf, membersOf, textOf, type Unread } from '#shared/checks.ts';
 import { PROVIDER_EVIDENCE_TOOL } from '#shared/policy/evidence/planner-tools.ts';
 import type { ProviderTranscriptEntry } from '#shared/providers/plan.ts';
 import { SOURCE } from '#shared/providers/tools.ts';
-import { GIVEN_BY_STEPS } from '#shared/tasks/step-output.ts';
 import type { PlannedGoal } from '#shared/turns/plan.ts';
 import { bareText } from '../model/bare-text.ts';
-import { partsAbout, valuesIn } from './answers.ts';
-import { linesOfDone, onlyReads, tellsAsDone } from './claims.ts';
+import { changeNotMade } from './change-not-made.ts';
+import { onlyReads, tellsAsDone } from './claims.ts';
 import {
   ANSWER_NAMES,
   alsoCalled,
@@ -28,13 +27,9 @@ import { lostLines, repeatsOldText, replacesUnread } from './old-texts.ts';
 import {
   callOf,
   clearedBy,
-  FINDS,
-  idsIn,
   joinedArguments,
-  LONG_ID,
   leftOut,
   lookFor,
-  pickedBy,
   unreadId,
 } from './provider-calls.ts';
 import { ONLY_READ, PART_READ } from './remarks.ts';
@@ -114,6 +109,9 @@ const stepForm = alsoCalled(
 
 /** What the model writes, and whether it stands by it. */
 type Step = Written<typeof stepForm> & { readonly isSure?: true };
+
+/** How much of a text that would be lost is told. */
+const LONGEST_QUOTE = 80;
 
 /** Choosing the tools of a connected app. */
 export const providerToolGuides = {
@@ -233,7 +231,7 @@ export const providerToolGuides = {
         }
         const [lost, ...more] = isSure ? [] : lostLines(call, facts);
         if (lost) {
-          const goes = `“${lost.slice(0, LONGEST_DETAIL)}”${more.length > 0 ? ' and more' : ''}`;
+          const goes = `“${lost.slice(0, LONGEST_QUOTE)}”${more.length > 0 ? ' and more' : ''}`;
           throw new UnfitReply(
             `${call.tool.name} takes the place of all that is there, and your text would lose ${goes}. Give the whole text with the change, and quote what stays as it is. If the person wants the rest gone, give the same call again.`,
             // On the card nothing else would tell.
@@ -274,21 +272,16 @@ export const providerToolGuides = {
           { ...step, message, isSure: true } satisfies Step,
         );
       }
-      // Words alone can't tell a wrong answer from a right one, so the model has the last say.
-      const undone = step.status === 'completed' ? toldButNotDone(message, facts) : [];
-      if (undone.length > 0 && !isSure) {
+      const undone = step.status === 'completed' && !isSure && changeNotMade(message, facts);
+      if (undone) {
         throw new UnfitReply(
-          `No call that changed something has ${undone.map((word) => `"${word}"`).join(', ')}. If a part of the request is still to be done, make its call now. Otherwise answer the same again.`,
+          `${undone} If a part of the request is still to be done, make its call now. Otherwise answer again, and tell nothing as done that no call has done.`,
           { ...step, message, isSure: true } satisfies Step,
         );
       }
       const misses = step.status === 'blocked' && lacksWriters(facts);
       const isPart = step.status === 'completed' && tellsOfPart(facts);
-      const remarks = [
-        misses && ONLY_READ,
-        undone.length > 0 && changesIn(facts),
-        isPart && PART_READ.transcript,
-      ];
+      const remarks = [misses && ONLY_READ, isPart && PART_READ.transcript];
       return asFields({ ...step, message: [message, ...remarks.filter(Boolean)].join('\n\n') });
     },
   }),
@@ -316,126 +309,6 @@ function nameWithoutResult(facts: AnyFacts): string {
 
 const callsIn = ({ transcript }: AnyFacts) =>
   listOf(transcript as Unread<readonly ProviderTranscriptEntry[]>).map(membersOf);
-
-const toolNameOf = ({ tool }: ReturnType<typeof callsIn>[number]) => textOf(tool).replace(/^.*: /, '');
-
-/** Whether a call has changed something. An app's mere reading, too, may have needed approval. */
-const hasChanged = (call: ReturnType<typeof callsIn>[number]) =>
-  call.approval !== undefined && !FINDS.test(toolNameOf(call));
-
-/** A longer value is the text of a mail or note, which the person has seen on its card. */
-const LONGEST_DETAIL = 80;
-
-/** What was changed, for whoever is told of more. It holds whether or not that is so. */
-function changesIn(facts: AnyFacts): string {
-  const changes = callsIn(facts)
-    .filter(hasChanged)
-    .map((call) => {
-      const name = asWords(toolNameOf(call));
-      const details = detailsIn(membersOf(call.arguments));
-      return details.length > 0 ? `${name} (${details.join(', ')})` : name;
-    });
-  return `What I did in ${textOf(facts.provider) || 'the app'}: ${changes.join('; ')}.`;
-}
-
-const asWords = (name: string) => name.replace(/(?<=\p{Ll})(?=\p{Lu})|[_.-]+/gu, ' ').toLowerCase();
-
-const detailsIn = (args: JsonRecord): string[] =>
-  Object.entries(args).flatMap(([member, value]) => {
-    if (isRecord(value)) return detailsIn(value);
-    const words = wordsIn(value);
-    const isDetail = words && words.length <= LONGEST_DETAIL && !words.includes('\n');
-    return isDetail ? `${asWords(member)}: ${words}` : [];
-  });
-
-/** The texts and numbers in it, such as the people with whom something is shared. */
-function wordsIn(value: unknown): string {
-  if (typeof value === 'string' || typeof value === 'number') return String(value);
-  return Object.values(value ?? {})
-    .map(wordsIn)
-    .filter(Boolean)
-    .join(', ');
-}
-
-/**
- * What a change was about: its call, the records that this names by an id, as they were read before or made by an earlier
- * request, and what it gave.
- */
-function aboutChange(call: ReturnType<typeof callsIn>[number], facts: AnyFacts) {
-  const read = callsIn(facts).flatMap((one) => (hasChanged(one) ? [] : [one.result]));
-  const told = linesOfDone(membersOf(facts.context).conversationMessages);
-  // "It gave id: 9002."
-  const made = told.map((line) => line.replace(/\.$/, ''));
-  const args = membersOf(call.arguments);
-  const picks = pickedBy(textOf(call.tool), args, facts.tools);
-  const ids = [
-    ...Object.entries(args).flatMap(([name, value]) => idsIn(value, name, picks).map(([, id]) => id)),
-    // "owner: us_3" picks somebody, too.
-    ...valuesIn(args).filter((value) => LONG_ID.test(value)),
-  ];
-  return [call.tool, args, partsAbout(new Set(ids), [...read, ...made]), call.result];
-}
-
-/**
- * The words of the request that an answer tells after a change, and that no change has. Small models add one note of two
- * and say that they added both, or delete another one than they tell.
- */
-function toldButNotDone(answer: string, facts: AnyFacts): string[] {
-  const { request, goal, context, provider, tools } = facts;
-  const { outcome, effect } = membersOf(goal as Unread<PlannedGoal>);
-  const calls = callsIn(facts);
-  const changes = calls.filter(hasChanged);
-  if (changes.length === 0 || effect === 'read') return [];
-  const told = answer.split(/(?<=[.!?])\s+|\n+/).filter((sentence) => !TELLS_NOT.test(sentence));
-  const wishes = [request, outcome, membersOf(context).userRequest]
-    // What other steps have found is no wish.
-    .map((wish) => textOf(wish).split(GIVEN_BY_STEPS, 1)[0])
-    .join('\n');
-  // People write an app's name as they like: "Acme Notes" is Acmenotes.
-  const app = textOf(provider)
-    .toLowerCase()
-    .replace(/[^\p{L}\p{N}]+/gu, '');
-  const asked = new Set([...tellingWords(wishes)].filter((word) => !app.includes(word)));
-  const said = COUNTS.test(told.join('\n')) ? asked : tellingWords(told.join('\n')).intersection(asked);
-  // "On the fridge" may be what the tool says of itself. What else was read proves nothing: it may be what should be gone.
-  const called = calls.map(toolNameOf);
-  const used = listOf(tools)
-    .map(membersOf)
-    .filter(({ name }) => called.includes(textOf(name)))
-    .map(({ name, description }) => [name, description]);
-  const done = JSON.stringify([used, changes.map((call) => aboutChange(call, facts))]).toLowerCase();
-  // "notes" is in add_note.
-  const stemOf = (word: string) => (/\d/.test(word) ? word : word.slice(0, Math.max(4, word.length - 2)));
-  const offered = listOf(tools).map((tool) => {
-    const { name, inputSchema } = membersOf(tool);
-    return [name, Object.keys(membersOf(membersOf(inputSchema).properties))];
-  });
-  const known = JSON.stringify(offered).toLowerCase();
-  return [...said].filter(
-    (word) => !done.includes(stemOf(word)) && (!KINDS.test(word) || known.includes(stemOf(word))),
-  );
-}
-
-/** The words of a text that tell something, with numbers that may name something, such as an order. */
-const tellingWords = (text: string) =>
-  new Set((text.toLowerCase().match(/\p{L}{4,}|\d{3,}/gu) ?? []).filter((word) => !COMMON.test(word)));
-
-const TELLS_NOT =
-  /(?<!\p{L})(?:not|cannot|no|nicht|kein\p{L}*|still|already|noch|schon|(?<!(?:an?|my|the|your) )stays?|bleib(?:en|t))(?!\p{L})|n['’]t(?!\p{L})/iu;
-const COUNTS = /(?<!\p{L})(?:both|two|three|four|five|beide[ns]?|zwei|drei|vier|fünf)(?!\p{L})/iu;
-/**
- * Common words, and those that an app says otherwise, such as a day or a half, or not at all. To ask once more for them
- * would only take time.
- */
-const COMMON =
-  /^(?:(?:add|call|cancell?|change|create|delete|look|mark|move|name|remove|save|say|tell|tick|update)(?:e?[ds]?|ing)|about|again|also|back|cents?|completely|dollars?|done|double|each|euros?|every|first|francs?|franken|from|half|halves|have|instead|into|just|last|latest|lists?|make|more|need|newest|next|notes?|oldest|only|others?|percent|please|pounds?|quarters?|same|some|tasks?|thanks?|that|their|them|then|there|these|they|thirds?|this|those|tomorrow|twice|want|well|what|when|which|whole|will|with|would|your|\p{L}+day|(?:jan|febr)uary|march|april|june|july|august|(?:septem|octo|novem|decem)ber|both|two|three|four|five|bitte|doppelt|drittel|eine[mnrs]?|erneut|gestern|halbe?[mnrs]?|heute|hälfte|jede[mnrs]?|letzte[mnrs]?|meine[mnrs]?|morgen|neueste[mnrs]?|nochmals?|prozent|statt(?:dessen)?|viertel|wieder|zurück|\p{L}+tag|beide[ns]?|zwei|drei|vier|fünf)$/u;
-
-/**
- * What many apps call otherwise, or not at all: the delivery address is their "ship_to", the phone number their "phone",
- * and "the rule about receipts" a line of a page.
- */
-const KINDS =
-  /absatz|abschnitt|address|adress|amount|betrag|bestellung|contact|customer|datum|deadline|deliver|eintr[aä]g|e?mail|entr(?:y|ies)|extension|frist|kontakt|kunde|liefer|limit|message|nachricht|number|nummer|order|page|paragraph|phone|preis|price|priorit|project|projekt|regel|section|seite|sentence|status|stunde|telefon|termin|title|titel|^(?:dates?|hours?|lines?|parts?|rules?|satz|text|times?|words?|zeilen?|zeit)$/;
 
 /** Whether the plan took something for reading alone that does not sound like it. An app's refusal has its own reason. */
 function lacksWriters({ goal, request, context }: AnyFacts): boolean {
