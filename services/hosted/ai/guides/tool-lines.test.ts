@@ -11,6 +11,10 @@ test.each<[object, string]>([
     'size?: integer up to 9, on?: date',
   ],
   [{ notify: { type: 'boolean', default: true } }, 'notify?: boolean by default true'],
+  [
+    { tags: { type: 'array', items: {}, default: [] }, notes: { default: '' }, due: { default: null } },
+    'tags?: [anything, …] by default [], notes?: anything by default "", due?: anything',
+  ],
   [{ key: { enum: ['Enter', ...keys] } }, 'key?: "Enter" | a letter or digit'],
   [
     {

@@ -53,10 +53,10 @@ export function toolLines(tools: unknown, words?: Readonly<Record<string, string
 const isBound = (limit: unknown) =>
   limit !== undefined && Math.abs(Number(limit)) !== Number.MAX_SAFE_INTEGER;
 
-/** What the app does when nothing is said, such as mailing everybody. */
+/** What the app does when nothing is said, such as mailing everybody, or emptying the notes of a record. */
 function defaultOf(schema: unknown): string {
-  const { default: value } = membersOf(schema);
-  return value && typeof value !== 'object' ? `by default ${JSON.stringify(value)}` : '';
+  const value = JSON.stringify(membersOf(schema).default ?? null);
+  return /^(?:null$|\[.{2}|\{.{2})/.test(value) ? '' : `by default ${value}`;
 }
 
 const COMPLEX = [

@@ -252,7 +252,7 @@ function approvalChallenge(
     : isOther
       ? `“${what}” in ${app}`
       : withoutStop(plan.summary);
-  const told = withLeftOut(tool.name, redactSensitiveFields(sent, tellingMask), transcript);
+  const told = withLeftOut(tool, redactSensitiveFields(sent, tellingMask), transcript);
   const { fields, isWhole } = shownArguments(withNamesOfIds(told, named), tool.inputSchema);
   const before = recordsBefore(body, transcript);
   return {

@@ -1,9 +1,11 @@
-import { isRecord, type JsonRecord, listOf, membersOf } from '#shared/checks.ts';
+import { cutWords } from '#shared/ai/told-words.ts';
+import { isRecord, type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import type { Transcript } from '#shared/providers/plan.ts';
+import type { ProviderToolDescriptor } from '#shared/providers/tools.ts';
 import { argumentLabel } from '../../../turns/approvals/shown-arguments.ts';
 import { redactSensitiveFields } from './arguments.ts';
 import { idsIn, isIdMember, OWN_IDS } from './ids.ts';
-import { nameIn, ownRecords, recordsIn } from './told-records.ts';
+import { NAMES, nameIn, ownRecords, recordsIn } from './told-records.ts';
 
 /**
  * Names of a tool that takes a list as it shall be from then on. One that adds, sends or removes takes only
@@ -11,22 +13,32 @@ import { nameIn, ownRecords, recordsIn } from './told-records.ts';
  */
 const REPLACES = /\b(?:change|edit|modify|patch|put|replace|save|set|update|upsert|write)\b/i;
 
+/** Names of a tool that changes a record that is there already. */
+const UPDATES = /\b(?:change|edit|modify|patch|put|replace|update)\b/i;
+const LONGEST_TEXT = 400;
+
 /**
- * The arguments with what the record that they name has in a list of the same name and the call leaves out: the other
- * lines of an order would go unseen when one is added.
+ * The arguments with what the record that they name has in a list or text of the same name and the call leaves out: the
+ * other lines of an order would go unseen when one is added, and so would the earlier note when another is written.
  */
-export function withLeftOut(tool: string, body: unknown, transcript: Transcript = []): unknown {
+export function withLeftOut(
+  tool: Pick<ProviderToolDescriptor, 'name' | 'inputSchema'>,
+  body: unknown,
+  transcript: Transcript = [],
+): unknown {
   const told = recordsIn(transcript);
   function look(value: unknown, outer: readonly JsonRecord[] = []): unknown {
     if (Array.isArray(value)) return value.map((one) => look(one, outer));
     if (!isRecord(value)) return value;
-    const plain = Object.entries(value).filter(([, one]) => typeof one !== 'object');
-    const ids = idsIn(Object.fromEntries(plain));
-    const ownIds = ids.filter(([, member]) => OWN_IDS.includes(member));
-    const own = (ownIds.length > 0 ? ownIds : ids).flatMap((id) => ownRecords(id, told));
+    const own = recordsNamedBy(value, told);
     const known = own.length > 0 ? own : outer;
     const members = Object.entries(value).flatMap(([name, one]) => {
       const member = [name, look(one, known)] as const;
+      if (typeof one === 'string') {
+        const before = membersOf(redactSensitiveFields(known.findLast((record) => name in record)))[name];
+        const gone = NAMES.includes(name) ? '' : goneFrom(textOf(before), one);
+        return gone ? [member, [`${argumentLabel(name)} replaced`, gone] as const] : [member];
+      }
       const having = known.filter((record) => Array.isArray(record[name]));
       // A task and its project may both have labels.
       const isClear = new Set(having.map(nameIn)).size === 1;
@@ -34,12 +46,60 @@ export function withLeftOut(tool: string, body: unknown, transcript: Transcript 
       const missing = listOf(membersOf(redactSensitiveFields(having.at(-1)))[name]).filter(
         (old) => !Array.isArray(old) && !one.some((now) => isSameEntry(old, now)),
       );
-      const names = missing.map((old) => nameIn(membersOf(old)) || old);
+      const names = namesOf(missing);
       return names.length > 0 ? [member, [`${argumentLabel(name)} left out`, names] as const] : [member];
     });
     return Object.fromEntries(members);
   }
-  return REPLACES.test(argumentLabel(tool)) ? look(body) : body;
+  if (!REPLACES.test(argumentLabel(tool.name))) return body;
+  return isRecord(body) ? { ...membersOf(look(body)), ...unsaid(tool, body, told) } : look(body);
+}
+
+/**
+ * What a call doesn't say of a record, and its tool then may set to a default, such as empty notes. A tool that wants more
+ * of a record than its id takes all of it, but some keep what they aren't given.
+ */
+function unsaid(
+  { name, inputSchema }: Parameters<typeof withLeftOut>[0],
+  body: JsonRecord,
+  told: readonly JsonRecord[],
+): JsonRecord {
+  const takesAll = listOf(inputSchema.required).some((member) => !isIdMember(textOf(member)));
+  if (!takesAll || !UPDATES.test(argumentLabel(name))) return {};
+  const known = recordsNamedBy(body, told);
+  const defaults = Object.entries(membersOf(inputSchema.properties))
+    .map(([member, property]) => [member, JSON.stringify(membersOf(property).default ?? null)] as const)
+    .filter(([member, value]) => value !== 'null' && !(member in body));
+  const emptied = defaults
+    .filter(([member, value]) => EMPTY.includes(value) && !known.some((record) => member in record))
+    .map(([member]) => argumentLabel(member));
+  const lost = defaults.flatMap(([member, value]) => {
+    const now = membersOf(redactSensitiveFields(known.findLast((record) => member in record)))[member] ?? '';
+    if ([...EMPTY, value].includes(JSON.stringify(now))) return [];
+    const shown = typeof now === 'string' ? cutWords(now, LONGEST_TEXT) : now;
+    return [[`${argumentLabel(member)} left out`, Array.isArray(shown) ? namesOf(shown) : shown] as const];
+  });
+  return { ...Object.fromEntries(lost), ...(emptied.length > 0 && { 'May be emptied': emptied }) };
+}
+
+/** The records that a call is about. Its other ids may stand for an owner or a project. */
+function recordsNamedBy(value: JsonRecord, told: readonly JsonRecord[]): JsonRecord[] {
+  const plain = Object.entries(value).filter(([, one]) => typeof one !== 'object');
+  const ids = idsIn(Object.fromEntries(plain));
+  const ownIds = ids.filter(([, member]) => OWN_IDS.includes(member));
+  return (ownIds.length > 0 ? ownIds : ids).flatMap((id) => ownRecords(id, told));
+}
+
+const namesOf = (entries: readonly unknown[]) => entries.map((one) => nameIn(membersOf(one)) || one);
+
+const EMPTY = ['""', '[]', '{}'];
+
+/** The lines and sentences of a text that a new one lacks. A mere word, such as a status, is what the change is about. */
+function goneFrom(text: string, now: string): string {
+  const lines = text
+    .split(/\n+|(?<=[.!?])\s+|(?<=[。！？])/)
+    .filter((line) => line.trim() && !now.includes(line.trim()));
+  return /\S\s+\S|[。！？]/.test(text) ? cutWords(lines.join('\n'), LONGEST_TEXT) : '';
 }
 
 /**

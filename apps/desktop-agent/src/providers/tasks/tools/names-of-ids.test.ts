@@ -238,6 +238,63 @@ test.each<[string, object, object]>([
     clubs: [{ id: 'c1', name: 'Chess', guests: ['Jo'] }],
   };
   const transcript = [{ tool: 'read', arguments: {}, result }];
-  expect(withLeftOut(tool, body, transcript)).toEqual({ ...body, ...leftOut });
-  expect(withLeftOut(tool, { patch: body }, transcript)).toEqual({ patch: { ...body, ...leftOut } });
+  const called = { name: tool, inputSchema: {} };
+  expect(withLeftOut(called, body, transcript)).toEqual({ ...body, ...leftOut });
+  expect(withLeftOut(called, { patch: body }, transcript)).toEqual({ patch: { ...body, ...leftOut } });
+});
+
+test.each<[string, string, object, object]>([
+  ['the earlier note', 'update_contact', { notes: 'Late' }, { 'Notes replaced': 'Back door.\nRing twice.' }],
+  ['a line of it', 'update_contact', { notes: 'Ring twice. Late' }, { 'Notes replaced': 'Back door.' }],
+  ['nothing beside what is added', 'update_contact', { notes: 'Back door. Ring twice. Late' }, {}],
+  [
+    'a name with a dot whole',
+    'update_contact',
+    { site: 'At b.example' },
+    { 'Site replaced': 'At a.example' },
+  ],
+  ['no mere word, and no name', 'update_contact', { status: 'gone', name: 'Kim' }, {}],
+  ['nothing that is put beside it', 'add_comment', { notes: 'Late' }, {}],
+])('of a text the card tells what a new one lacks: %s', (_, name, changes, replaced) => {
+  const kim = {
+    id: 7,
+    name: 'Kim Roth',
+    status: 'new',
+    notes: 'Back door. Ring twice.',
+    site: 'At a.example',
+  };
+  const transcript = [{ tool: 'get_contact', arguments: { id: 7 }, result: kim }];
+  const body = { id: 7, ...changes };
+  expect(withLeftOut({ name, inputSchema: {} }, body, transcript)).toEqual({ ...body, ...replaced });
+});
+
+test.each<[string, string, readonly string[], object, object]>([
+  [
+    'takes the whole record',
+    'update_task',
+    ['id', 'title'],
+    { tags: ['home'], notes: 'Ask Kim.', done: true, place: '' },
+    { 'Tags left out': ['home'], 'Notes left out': 'Ask Kim.', 'Done left out': true },
+  ],
+  [
+    'takes one that nobody has read',
+    'update_task',
+    ['id', 'title'],
+    {},
+    { 'May be emptied': ['Tags', 'Notes', 'Place'] },
+  ],
+  ['takes a part of it', 'update_task', ['id'], { notes: 'Ask Kim.' }, {}],
+  ['makes a new one', 'create_task', ['title'], { notes: 'Ask Kim.' }, {}],
+])('the card tells what may be lost by being left out when a tool %s', (_, name, required, has, told) => {
+  const properties = {
+    tags: { type: 'array', default: [] },
+    notes: { type: 'string', default: '' },
+    place: { type: 'string', default: '' },
+    done: { type: 'boolean', default: false },
+    due: { default: null },
+  };
+  const transcript = [{ tool: 'get_task', arguments: { id: 7 }, result: { id: 7, title: 'Call', ...has } }];
+  const body = { id: 7, title: 'Call Ana' };
+  const tool = { name, inputSchema: { properties, required } };
+  expect(withLeftOut(tool, body, transcript)).toEqual({ ...body, ...told });
 });

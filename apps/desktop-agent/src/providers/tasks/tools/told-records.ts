@@ -9,7 +9,7 @@ import { dataOfEntry, isErrorEntry } from './results.ts';
 
 const MAX_DEPTH = 6;
 export const LONGEST_NAME = 100;
-const NAMES = ['name', 'title', 'subject', 'summary', 'displayName', 'display_name', 'label'];
+export const NAMES = ['name', 'title', 'subject', 'summary', 'displayName', 'display_name', 'label'];
 
 /** All records in what apps have answered, also those within others. */
 export function recordsIn(transcript: Transcript): JsonRecord[] {
