@@ -2605,6 +2605,64 @@ test.each<[string, string, JsonRecord, boolean]>([
   expect(result).toMatchObject({ tool: { name: 'wiki_write' }, arguments: call.arguments });
 });
 
+const CONTACT = { id: 7, name: 'Kim', tags: ['old'], notes: 'Back door.' };
+const KIM = [{ id: 7, name: 'Kim' }];
+test.each<[string, string, JsonRecord, unknown, string, JsonRecord?]>([
+  ['the tags', 'contact_update', { id: 7, fields: { tags: ['new'] } }, KIM, 'contact_get'],
+  ['the notes', 'update_contact', { contact_id: 7, notes: 'Late' }, '7: Kim', 'get_contacts'],
+  ['a list called so', 'update_list', { list_id: 7, items: ['new'] }, KIM, 'get_list'],
+  ['what is emptied', 'update_contact', { id: 7, name: 'Kim' }, KIM, 'get_contact', { default: [] }],
+  ['what may be emptied', 'update_contact', { id: 7, name: 'Kim' }, KIM, '', { default: null }],
+  ['what the list has shown', 'contact_update', { id: 7, tags: ['new'] }, [CONTACT], ''],
+  ['a phone number', 'contact_update', { id: 7, phone: '5550' }, KIM, ''],
+  ['a note beside it', 'add_contact_note', { id: 7, note: 'Late' }, KIM, ''],
+])(
+  'what a search has not shown of a record is read before it is given anew: %s',
+  (_, name, args, result, reader, labels = {}) => {
+    const own = Object.keys(args)[0] ?? '';
+    const inputSchema = { properties: { labels }, required: [own, 'name'] };
+    const tools = [
+      { name: 'get_user', inputSchema: { required: [own] }, annotations: { readOnlyHint: true } },
+      {
+        name: reader || 'contact_get',
+        inputSchema: { required: [own] },
+        annotations: { readOnlyHint: true },
+      },
+      { name, inputSchema },
+    ];
+    const transcript = [{ tool: 'search_contacts', arguments: { query: 'Kim' }, result }];
+    const facts = { request: 'Kim: new and late', tools, transcript };
+    const guide = guideFor({ operation: 'selectProviderToolStepWithAI', facts, signal });
+    const next = (told: object) =>
+      guide?.finish({ status: 'tool_call', tool: name, arguments: args }, { ...facts, ...told }).result;
+    const look = { tool: reader, arguments: { [own]: 7 } };
+    const call = { tool: { name }, arguments: args };
+    expect(next({})).toMatchObject(reader ? { ...look, tool: { name: reader } } : call);
+    // Once, also where the app could not tell.
+    expect(next({ transcript: [...transcript, { ...look, result: 'Busy' }] })).toMatchObject(call);
+    // Where the look would need an approval of its own, the person is asked only for the change.
+    const unhinted = tools.map(({ annotations: _, ...tool }) => tool);
+    expect(next({ tools: unhinted })).toMatchObject(call);
+  },
+);
+
+test.each<[string, string, JsonRecord, string]>([
+  ['a list', 'update_contact', { id: 7, tags: ['new'] }, 'The tag, in place of any earlier tags'],
+  ['a page', 'update_page', { id: 7, body: 'Late' }, 'The tag, in place of all that may be there'],
+  ['a phone number', 'update_contact', { id: 7, phone: '5550' }, 'The tag'],
+])('who insists on replacing what nobody has read has it told on the card: %s', (_, name, args, summary) => {
+  const transcript = [{ tool: 'search', arguments: { query: 'Kim' }, result: KIM }];
+  const facts = { request: 'Kim is new', tools: [{ name: 'read_all' }, { name }], transcript };
+  const guide = guideFor({ operation: 'selectProviderToolStepWithAI', facts, signal });
+  const call = { status: 'tool_call', tool: name, arguments: args, isSure: true };
+  expect(guide?.finish({ ...call, summary: 'The tag' }, facts).result).toMatchObject({ summary });
+  // What tells it as done is no summary, but what is lost has to be told.
+  const { result } = guide?.finish({ ...call, summary: 'I have added it' }, facts) ?? {};
+  expect(membersOf(result).summary).toBe(
+    summary === 'The tag' ? undefined : summary.replace('The tag', 'A new text'),
+  );
+});
+
 const LOOKED = { tool: 'list_notes', result: [], approval: { status: 'approved' } };
 const ADDED = {
   tool: 'add_note',

@@ -5,7 +5,7 @@ import { isRecord, type JsonRecord, listOf, membersOf, textOf } from '#shared/ch
 import { parseJson } from '#shared/parse-json.ts';
 import { SOURCE } from '#shared/providers/tools.ts';
 import { valuesIn } from './answers.ts';
-import { FINDS, wordsOf } from './provider-calls.ts';
+import { FINDS, pickedBy, wordsOf } from './provider-calls.ts';
 
 const WORDS_IN_ROW = 4;
 /**
@@ -70,7 +70,7 @@ export function replacesUnread({ tool, arguments: args = {} }: Call, facts: AnyF
     .map(membersOf)
     .some(
       (call) =>
-        !SEEKS.test(textOf(call.tool)) &&
+        !onlySeeks(textOf(call.tool)) &&
         Object.values(membersOf(call.arguments)).some((value) => given.includes(String(value))),
     );
   return !hasRead && offered.some(({ name }) => READS_ONE.test(textOf(name)));
@@ -89,7 +89,7 @@ function putsText(name: string, args: JsonRecord, offered: readonly JsonRecord[]
   return UPDATES.test(words) && !REMARKS.test(words) && !ADDING.test(description) && textsIn(args).length > 0;
 }
 
-const UPDATES = /\b(?:change|edit|modify|put|save|set|update|write)\b/;
+const UPDATES = /\b(?:change|edit|modify|patch|put|replace|save|set|update|write)\b/;
 const REMARKS = /\b(?:comment|message|post|reply)\b/;
 const ADDING = /^\W*(?:add|append|insert)s?\b/i;
 
@@ -98,6 +98,70 @@ const textsIn = (args: JsonRecord) =>
   Object.entries(args).filter(
     ([name, value]) => value && /^(?:body|contents?|html|markdown|text)$/.test(wordsOf(name).at(-1) ?? ''),
   );
+
+/** All arguments, also those that an app takes within "fields". */
+const membersIn = (args: JsonRecord): [name: string, value: unknown][] =>
+  Object.entries(args).flatMap(([name, value]) => (isRecord(value) ? membersIn(value) : [[name, value]]));
+
+/** What people write one thing after the other into, also where an app takes a list as a text. */
+const GROWS = /^(?:description|keywords|labels|memo|notes?|remarks?|tags)$/;
+
+/**
+ * The lists and notes of a record that a call gives anew and no call has shown, in words: a search mostly tells names
+ * alone. "Tag Kim as new" makes many models give only that tag, and the others are lost.
+ */
+export function setsUnseen(call: Call, facts: AnyFacts): string[] {
+  const picks = pickedBy(call.tool.name, call.arguments ?? {}, facts.tools);
+  const given = membersIn(call.arguments ?? {}).filter(([name, value]) =>
+    Array.isArray(value)
+      ? value.length > 0 && !value.some(Array.isArray) && !picks(name)
+      : value && GROWS.test(wordsOf(name).at(-1) ?? ''),
+  );
+  const names = given.map(([name]) => name);
+  return unseenOf(names, call, facts).map((name) => wordsOf(name).join(' '));
+}
+
+/**
+ * Whether a call leaves out what its tool then takes as empty, and no call has shown what the record has there. A tool
+ * that wants more than ids takes the whole record. Else it would empty all that a call doesn't change.
+ */
+export function emptiesUnseen(call: Call, facts: AnyFacts): boolean {
+  const { tool, arguments: args = {} } = call;
+  const { inputSchema } = membersOf(listOf(facts.tools).find((one) => membersOf(one).name === tool.name));
+  const { properties, required } = membersOf(inputSchema);
+  const picks = pickedBy(tool.name, args, facts.tools);
+  if (listOf(required).every((name) => picks(textOf(name)))) return false;
+  const emptied = Object.entries(membersOf(properties)).filter(([name, property]) => {
+    const { default: value } = membersOf(property);
+    return !Object.hasOwn(args, name) && ['""', '[]', '{}'].includes(JSON.stringify(value));
+  });
+  const names = emptied.map(([name]) => name);
+  return unseenOf(names, call, facts).length > 0;
+}
+
+/** Those of the names under which nothing has shown what the record has that a call changes. */
+function unseenOf(names: readonly string[], { tool, arguments: args = {} }: Call, facts: AnyFacts): string[] {
+  const words = wordsOf(tool.name).join(' ');
+  const picks = pickedBy(tool.name, args, facts.tools);
+  const ids = new Set(Object.entries(args).flatMap(([name, value]) => (picks(name) ? String(value) : [])));
+  if (names.length === 0 || ids.size === 0 || !UPDATES.test(words) || REMARKS.test(words)) return [];
+  const calls = listOf(facts.transcript).map(membersOf);
+  const isRead = calls.some(
+    (call) => !onlySeeks(textOf(call.tool)) && valuesIn(call.arguments).some((value) => ids.has(value)),
+  );
+  const shown = JSON.stringify(calls.map(({ result }) => recordsWith(ids, result))).toLowerCase();
+  return isRead ? [] : names.filter((name) => !shown.includes(name.toLowerCase()));
+}
+
+/** The records that have one of the ids, and the lines of a text. */
+function recordsWith(ids: ReadonlySet<string>, read: unknown): unknown[] {
+  const data = typeof read === 'string' ? (parseJson(read) ?? read) : read;
+  if (typeof data === 'string')
+    return data.split('\n').filter((line) => line.split(/[^\w.:-]+/).some((word) => ids.has(word)));
+  const members = typeof data === 'object' ? Object.values(data ?? {}) : [];
+  const isOne = isRecord(data) && members.some((one) => typeof one !== 'object' && ids.has(String(one)));
+  return isOne ? [data] : members.flatMap((one) => recordsWith(ids, one));
+}
 
 const asksToAdd = ({ request, goal }: AnyFacts): boolean =>
   /(?<!\p{L})(?:add|append|also|put|dazu|ergänz\p{L}*|hinzu\p{L}*|ajout\p{L}*|añad\p{L}*|agreg\p{L}*|aggiung\p{L}*)(?!\p{L})/iu.test(
@@ -110,6 +174,8 @@ const TAKES_ALL =
 const WRITES = /\b(?:chang|edit|overwrit|put|replac|sav|set|stor|submit|updat|upload|writ)/i;
 const SEEKS = /(?:^|[ _-])(?:find|list|look|query|search)|(?:Find|List|Look|Query|Search)/;
 const READS_ONE = /(?:^|[ _-])(?:fetch|get|open|read|show|view)(?=[_-]|[A-Z]|$)/;
+/** Not "get_list", which gives all of one list. */
+const onlySeeks = (tool: string) => SEEKS.test(tool) && !READS_ONE.test(tool);
 
 /**
  * The lines that are lost when a call puts a text in the place of one that was read, the longest first, but none of which

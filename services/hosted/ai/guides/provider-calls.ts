@@ -194,6 +194,43 @@ export function lookFor(
   return callOf({ tool: look.name, arguments: args }, facts);
 }
 
+/**
+ * The call that reads the record that a call changes, such as get_order for update_order, when the app has one that needs
+ * no approval. Every argument that it needs is there, or it is the one id.
+ */
+export function readerOf({ tool, arguments: args = {} }: ReturnType<typeof callOf>, facts: AnyFacts) {
+  const stemsOf = (name: string) => wordsOf(name).map((word) => word.replace(/s$/, ''));
+  const own = stemsOf(tool.name);
+  const picks = pickedBy(tool.name, args, facts.tools);
+  const [id, ...more] = Object.entries(args).flatMap(([name, value]) => (picks(name) ? [value] : []));
+  const readers = listOf(facts.tools)
+    .map(membersOf)
+    .filter(({ annotations }) => membersOf(annotations).readOnlyHint === true);
+  for (const { name, inputSchema } of readers) {
+    const { properties, required } = membersOf(inputSchema);
+    const needed = (listOf(required).length > 0 ? listOf(required) : Object.keys(membersOf(properties))).map(
+      textOf,
+    );
+    const given = needed.map(
+      (member) =>
+        args[member] ?? (needed.length === 1 && more.length === 0 && ID.test(member) ? id : undefined),
+    );
+    const words = stemsOf(textOf(name));
+    const isReader =
+      words.some((word) => READS.test(word)) && words.every((word) => READS.test(word) || own.includes(word));
+    if (
+      isReader &&
+      needed.length > 0 &&
+      given.every((value) => ['string', 'number'].includes(typeof value))
+    ) {
+      const look = Object.fromEntries(needed.map((member, at) => [member, given[at]]));
+      return callOf({ tool: textOf(name), arguments: look }, facts);
+    }
+  }
+  return undefined;
+}
+const READS = /^(?:fetch|get|read|retrieve|show|view)$/;
+
 export const wordsOf = (name: string) => name.split(/[^a-zA-Z]+|(?=[A-Z])/).map((word) => word.toLowerCase());
 
 const pluralOf = (noun: string) => `(?:${RegExp.escape(noun)}e?s|${RegExp.escape(noun.slice(0, -1))}ies)`;
@@ -201,7 +238,7 @@ const pluralOf = (noun: string) => `(?:${RegExp.escape(noun)}e?s|${RegExp.escape
 /** A short id, also "INV-2026-119", but no date. */
 const SHORT_ID = /^(?!\d{4}-\d\d-\d\d$)(?:[a-z]{0,4}[-_]?|[a-z]+[-_])\d+(?:[-/]\d+)*$/i;
 /** A long id. Nobody makes up such a one, but the conversation may have several. */
-export const LONG_ID = /^(?=.*\d)(?=.*[a-z])[\w-]+$/i;
+const LONG_ID = /^(?=.*\d)(?=.*[a-z])[\w-]+$/i;
 const ID = /(?:^|_)(?:[giu]|uu)?ids?$|Ids?$/;
 /** What else apps call it. It may also be an amount. */
 const NUMBER =
@@ -242,7 +279,7 @@ export function pickedBy(tool: string, args: JsonRecord, tools: unknown): (membe
   };
 }
 
-export function idsIn(
+function idsIn(
   value: unknown,
   name: string,
   picks: (member: string) => boolean,
