@@ -188,7 +188,7 @@ test('a shared automation runs only once it is agreed to; an approval outlasts a
   await shell.reload();
   await approval.waitFor();
   await press(shell, 'Cancel');
-  await says(shell, 'You said no to “Publish”');
+  await says(shell, 'You called off “Publish”');
   expect(await attempts()).toEqual([0]);
 
   // Stop ends it for good, and leaves nothing that would ask once more.

@@ -121,7 +121,7 @@ test('a no ends the run for good, and only a retry asks again', async () => {
   const refused = await resume(run, { refused: true, approvalToken });
   expect(refused).toMatchObject({
     status: 'failed',
-    message: expect.stringContaining('You said no to “send”'),
+    message: expect.stringContaining('You called off “send”'),
   });
   expect(await resume(run, approval(run))).toMatchObject({ status: 'failed', pending: null });
   const again = await resume(run, { retry: true });
@@ -144,13 +144,13 @@ test('a no to the rest is told with what the run has changed before', async () =
   const run = await start(steps, { guests: ['Bob', 'Kim'] });
   await resume(run, approval(run));
   expect((await resume(run, { refused: true })).message).toBe(
-    'Invited Ann.\n\nInvited Bob.\n\nYou said no to “Invite”, so nothing more was done.',
+    'Invited Ann.\n\nInvited Bob.\n\nYou called off “Invite”, so nothing more was done.',
   );
 
   const unbegun = await start(steps, { guests: ['Bob'] });
   const { approvalToken } = approval(unbegun);
   expect((await resume(unbegun, { refused: true, approvalToken })).message).toBe(
-    'You said no to “Invite”, so nothing of that was done.',
+    'You called off “Invite”, so nothing of that was done.',
   );
 });
 

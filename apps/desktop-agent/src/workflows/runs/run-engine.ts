@@ -424,7 +424,7 @@ function toldChanges({ stepRuns }: WorkflowRun): string[] {
 function giveUpSteps(run: WorkflowRun, { approvalToken, replaced, stepIds }: ResumeOptions): StopState {
   const steps = (stepIds ? openSteps : waitingSteps)(run, approvalToken);
   const names = [...new Set(steps.map(({ name, skillId }) => `“${name || skillId}”`))].join(' and ');
-  const why = replaced ? `Something newer took the place of ${names}` : `You said no to ${names}`;
+  const why = replaced ? `Something newer took the place of ${names}` : `You called off ${names}`;
   const done = toldChanges(run);
   const message = [...done, `${why}, so nothing ${done.length > 0 ? 'more' : 'of that'} was done.`];
   const leftOut = replaced ? LEFT_OUT.replaced : LEFT_OUT.refused;
