@@ -2647,8 +2647,8 @@ test.each<[string, string, JsonRecord, unknown, string, JsonRecord?]>([
 );
 
 test.each<[string, string, JsonRecord, string]>([
-  ['a list', 'update_contact', { id: 7, tags: ['new'] }, 'The tag, in place of any earlier tags'],
-  ['a page', 'update_page', { id: 7, body: 'Late' }, 'The tag, in place of all that may be there'],
+  ['a list', 'update_contact', { id: 7, tags: ['new'] }, 'The tag (replaces any earlier tags)'],
+  ['a page', 'update_page', { id: 7, body: 'Late' }, 'The tag (replaces all that may be there)'],
   ['a phone number', 'update_contact', { id: 7, phone: '5550' }, 'The tag'],
 ])('who insists on replacing what nobody has read has it told on the card: %s', (_, name, args, summary) => {
   const transcript = [{ tool: 'search', arguments: { query: 'Kim' }, result: KIM }];
@@ -2749,7 +2749,7 @@ test.each<[string, string, string, string, string]>([
   const { message, insisted } = faultOf(() => end(call));
   expect(message).toContain(`would lose ${lost}.`);
   // The person approves by what the card says.
-  expect(end(membersOf(insisted)).summary).toBe(`The page, which no longer has ${lost}`);
+  expect(end(membersOf(insisted)).summary).toBe(`The page (which no longer has ${lost})`);
 });
 
 test.each<[string, JsonRecord]>([

@@ -4,6 +4,7 @@ import { partsOf } from '#shared/ai/told-words.ts';
 import { isRecord, type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import { parseJson } from '#shared/parse-json.ts';
 import { SOURCE } from '#shared/providers/tools.ts';
+import { defaultsLeftOut, EMPTY } from '#shared/providers/whole-record.ts';
 import { valuesIn } from './answers.ts';
 import { FINDS, pickedBy, wordsOf } from './provider-calls.ts';
 
@@ -121,20 +122,12 @@ export function setsUnseen(call: Call, facts: AnyFacts): string[] {
   return unseenOf(names, call, facts).map((name) => wordsOf(name).join(' '));
 }
 
-/**
- * Whether a call leaves out what its tool then takes as empty, and no call has shown what the record has there. A tool
- * that wants more than ids takes the whole record. Else it would empty all that a call doesn't change.
- */
+/** Whether a call leaves out what its tool may empty then, and no call has shown what the record has there. */
 export function emptiesUnseen(call: Call, facts: AnyFacts): boolean {
-  const { tool, arguments: args = {} } = call;
-  const { inputSchema } = membersOf(listOf(facts.tools).find((one) => membersOf(one).name === tool.name));
-  const { properties, required } = membersOf(inputSchema);
-  const picks = pickedBy(tool.name, args, facts.tools);
-  if (listOf(required).every((name) => picks(textOf(name)))) return false;
-  const emptied = Object.entries(membersOf(properties)).filter(([name, property]) => {
-    const { default: value } = membersOf(property);
-    return !Object.hasOwn(args, name) && ['""', '[]', '{}'].includes(JSON.stringify(value));
-  });
+  const tool = listOf(facts.tools).find((one) => membersOf(one).name === call.tool.name);
+  const emptied = defaultsLeftOut(membersOf(tool).inputSchema, call.arguments ?? {}).filter(([, value]) =>
+    EMPTY.includes(value),
+  );
   const names = emptied.map(([name]) => name);
   return unseenOf(names, call, facts).length > 0;
 }

@@ -267,13 +267,13 @@ export const providerToolGuides = {
         const shown = withoutReport(step);
         // On the card nothing else would tell.
         const loss = isUnread
-          ? 'in place of all that may be there'
+          ? '(replaces all that may be there)'
           : unseen.length > 0
-            ? `in place of any earlier ${unseen.join(' and ')}`
-            : goes && `which no longer has ${goes}`;
+            ? `(replaces any earlier ${unseen.join(' and ')})`
+            : goes && `(which no longer has ${goes})`;
         return asFields({
           ...shown,
-          ...(loss && { summary: `${shown.summary || 'A new text'}, ${loss}` }),
+          ...(loss && { summary: `${shown.summary || 'A new text'} ${loss}` }),
           ...call,
         });
       }

@@ -2,10 +2,11 @@ import { cutWords } from '#shared/ai/told-words.ts';
 import { isRecord, type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import type { Transcript } from '#shared/providers/plan.ts';
 import type { ProviderToolDescriptor } from '#shared/providers/tools.ts';
+import { defaultsLeftOut, EMPTY, NAMES } from '#shared/providers/whole-record.ts';
 import { argumentLabel } from '../../../turns/approvals/shown-arguments.ts';
 import { redactSensitiveFields } from './arguments.ts';
 import { idsIn, isIdMember, OWN_IDS } from './ids.ts';
-import { NAMES, nameIn, ownRecords, recordsIn } from './told-records.ts';
+import { nameIn, ownRecords, recordsIn } from './told-records.ts';
 
 /**
  * Names of a tool that takes a list as it shall be from then on. One that adds, sends or removes takes only
@@ -55,21 +56,15 @@ export function withLeftOut(
   return isRecord(body) ? { ...membersOf(look(body)), ...unsaid(tool, body, told) } : look(body);
 }
 
-/**
- * What a call doesn't say of a record, and its tool then may set to a default, such as empty notes. A tool that wants more
- * of a record than its id takes all of it, but some keep what they aren't given.
- */
+/** What a call may lose by not giving it, such as the notes. Some apps keep what they aren't given. */
 function unsaid(
   { name, inputSchema }: Parameters<typeof withLeftOut>[0],
   body: JsonRecord,
   told: readonly JsonRecord[],
 ): JsonRecord {
-  const takesAll = listOf(inputSchema.required).some((member) => !isIdMember(textOf(member)));
-  if (!takesAll || !UPDATES.test(argumentLabel(name))) return {};
+  if (!UPDATES.test(argumentLabel(name))) return {};
   const known = recordsNamedBy(body, told);
-  const defaults = Object.entries(membersOf(inputSchema.properties))
-    .map(([member, property]) => [member, JSON.stringify(membersOf(property).default ?? null)] as const)
-    .filter(([member, value]) => value !== 'null' && !(member in body));
+  const defaults = defaultsLeftOut(inputSchema, body);
   const emptied = defaults
     .filter(([member, value]) => EMPTY.includes(value) && !known.some((record) => member in record))
     .map(([member]) => argumentLabel(member));
@@ -91,8 +86,6 @@ function recordsNamedBy(value: JsonRecord, told: readonly JsonRecord[]): JsonRec
 }
 
 const namesOf = (entries: readonly unknown[]) => entries.map((one) => nameIn(membersOf(one)) || one);
-
-const EMPTY = ['""', '[]', '{}'];
 
 /** The lines and sentences of a text that a new one lacks. A mere word, such as a status, is what the change is about. */
 function goneFrom(text: string, now: string): string {

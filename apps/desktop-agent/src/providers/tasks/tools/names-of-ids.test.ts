@@ -284,6 +284,7 @@ test.each<[string, string, readonly string[], object, object]>([
     { 'May be emptied': ['Tags', 'Notes', 'Place'] },
   ],
   ['takes a part of it', 'update_task', ['id'], { notes: 'Ask Kim.' }, {}],
+  ['has an empty comment beside a status', 'update_task', ['id', 'status'], { notes: 'Ask Kim.' }, {}],
   ['makes a new one', 'create_task', ['title'], { notes: 'Ask Kim.' }, {}],
 ])('the card tells what may be lost by being left out when a tool %s', (_, name, required, has, told) => {
   const properties = {

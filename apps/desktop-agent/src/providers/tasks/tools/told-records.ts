@@ -2,6 +2,7 @@
 import { isFilledText, isRecord, type JsonRecord, membersOf } from '#shared/checks.ts';
 import { parseJson } from '#shared/parse-json.ts';
 import type { Transcript } from '#shared/providers/plan.ts';
+import { NAMES } from '#shared/providers/whole-record.ts';
 import { argumentLabel } from '../../../turns/approvals/shown-arguments.ts';
 import { providerCallKey } from './arguments.ts';
 import { ID, ID_WORD, type Id, isIdMember, isSame, LOOKS_LIKE_ID, OWN_IDS } from './ids.ts';
@@ -9,7 +10,6 @@ import { dataOfEntry, isErrorEntry } from './results.ts';
 
 const MAX_DEPTH = 6;
 export const LONGEST_NAME = 100;
-export const NAMES = ['name', 'title', 'subject', 'summary', 'displayName', 'display_name', 'label'];
 
 /** All records in what apps have answered, also those within others. */
 export function recordsIn(transcript: Transcript): JsonRecord[] {
