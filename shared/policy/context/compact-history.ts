@@ -2,6 +2,7 @@ import type { ToldMessage } from '../../ai/facts/told.ts';
 import { cutWords } from '../../ai/told-words.ts';
 import { isRecord, listOf, membersOf, textOf, type Unread, type UnreadMembers } from '../../checks.ts';
 import { latestMessages } from '../../turns/latest-messages.ts';
+import { unfinishedAnswer } from '../../turns/unfinished-answer.ts';
 import type { FeatureContextBudget } from './feature-context.ts';
 
 interface HistoryLimits {
@@ -60,18 +61,26 @@ function spokenMessages(
   items: unknown,
   limits: HistoryLimits,
   textIn: (item: UnreadMembers<ToldMessage>) => unknown,
-  keepsNewest = false,
+  keepsTexts = false,
 ) {
   const latest = latestMessages(listOf(items), limits.messages).map((item) =>
     membersOf(item as Unread<ToldMessage>),
   );
-  // It may hold the text that the person wants corrected.
-  const newest = keepsNewest ? latest.findLast(({ role }) => role === 'user') : undefined;
+  const whole = keepsTexts ? textsInWork(latest) : [];
   return latest.flatMap((item) => {
     const { role } = item;
     if (role !== 'user' && role !== 'assistant') return [];
     const words = textOf(textIn(item)).trim();
-    const text = item === newest ? words : cutWords(words, limits.textChars);
+    const text = whole.includes(item) ? words : cutWords(words, limits.textChars);
     return text ? [{ role, text, item } as const] : [];
   });
+}
+
+/**
+ * The person's newest message, which may hold the text that they want corrected. Where that took more than one answer,
+ * the text stands further up, and the rest of it can only be written with all of both.
+ */
+function textsInWork<Message extends UnreadMembers<ToldMessage>>(messages: readonly Message[]) {
+  const { answer, source } = unfinishedAnswer(messages) ?? {};
+  return [messages.findLast(({ role }) => role === 'user'), answer, source];
 }

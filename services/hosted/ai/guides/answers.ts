@@ -12,6 +12,7 @@ import {
 import { parseJson } from '#shared/parse-json.ts';
 import type { PlannedTurn } from '#shared/turns/plan.ts';
 import { STILL_AS_SHOWN } from '#shared/turns/proposal.ts';
+import { unfinishedAnswer } from '#shared/turns/unfinished-answer.ts';
 import type { OperationResult } from '../operation.ts';
 import {
   changeWithoutCall,
@@ -44,6 +45,7 @@ import {
   NOTHING_MORE_DONE,
   ONLY_WRITTEN,
   PART_READ,
+  withoutOfferOfRest,
 } from './remarks.ts';
 
 const answerForm = record({
@@ -425,13 +427,15 @@ function mayStandIn(source: unknown, { message }: Facts, answer: string): boolea
 
 function finishAnswer(written: Written<typeof answerForm>, facts: Facts) {
   const {
-    answer: said,
+    answer: text,
     needs_input = false,
     needs_browser = false,
     sources = [],
     followUpSuggestions = [],
   } = written;
   const isComplete = !needs_input && !needs_browser;
+  const meant = partsMeant(text, facts);
+  const said = lacksRest(meant, facts) ? withoutOfferOfRest(text) : text;
   // The conversation still shows what the person has just refused, and the answer may tell that it is gone.
   const { refuses_pending: isRefused, plan_steps: steps } = membersOf(
     facts.routingPlan as Unread<PlannedTurn>,
@@ -454,15 +458,8 @@ function finishAnswer(written: Written<typeof answerForm>, facts: Facts) {
   const isFromPage =
     Boolean(facts.pageEvidence) && (sources.length > 0 || mayStandIn(facts.pageEvidence, facts, said));
   const isUnseen = !isFromPage && tellsUnseen(said, textOf(facts.message));
-  const { partsRead = [], breakingOff = '' } = facts;
-  // What was attached or written earlier has nothing to do with every answer.
-  const isMeant = (source: PartRead) =>
-    (source !== 'attachments' && source !== 'conversationMessages') || mayStandIn(facts[source], facts, said);
-  const partRead = partsRead
-    .filter(isMeant)
-    .map((source) => PART_READ[source])
-    .join('\n\n');
-  const remark = [partRead, BESIDE_TEXT[breakingOff]].filter(Boolean).join('\n\n');
+  const partRead = meant.map((source) => PART_READ[source]).join('\n\n');
+  const remark = [partRead, BESIDE_TEXT[facts.breakingOff ?? '']].filter(Boolean).join('\n\n');
   const remarks = [
     !isTold &&
       (claimsDeed(said, facts, isRefused === true)
@@ -496,4 +493,23 @@ function finishAnswer(written: Written<typeof answerForm>, facts: Facts) {
     },
     snapshots: isComplete ? [answer] : [],
   };
+}
+
+/** What the answer is about and was read only in part. What was attached or written earlier may have nothing to do with it. */
+function partsMeant(answer: string, facts: Facts): readonly PartRead[] {
+  const { partsRead = [] } = facts;
+  return partsRead.filter(
+    (source) =>
+      (source !== 'attachments' && source !== 'conversationMessages') ||
+      mayStandIn(facts[source], facts, answer),
+  );
+}
+
+/**
+ * Whether the rest of an answer that breaks off could not be written when they ask for it: the end of its source was not
+ * read. An answer to a new question needs nothing that was said before.
+ */
+function lacksRest(partsRead: readonly PartRead[], { conversationMessages }: Facts): boolean {
+  const isNew = !unfinishedAnswer(listOf(conversationMessages).map(membersOf));
+  return partsRead.some((source) => source !== 'conversationMessages' || !isNew);
 }

@@ -1,5 +1,6 @@
 // What is said in italics below an answer. It is no part of that: whoever saves or sends the answer wants it without.
 import { STILL_AS_SHOWN, TOLD_AS } from '#shared/turns/proposal.ts';
+import { BREAKS_OFF } from '#shared/turns/unfinished-answer.ts';
 import type { PartRead } from './guide.ts';
 
 /** What is said behind a promise to do something later. It wouldn't help to ask again. */
@@ -43,10 +44,16 @@ export const NOTHING_INSTEAD =
 export const ONLY_READ =
   '*I could only read there this time, without the app’s tools that change something. If you want a change, tell me to go ahead with it.*';
 
-export const BROKE_OFF = '*The answer breaks off here, because it grew too long. Ask for the rest.*';
+const ASK_FOR_REST = 'Ask for the rest.';
+export const BROKE_OFF = `*${BREAKS_OFF}, because it grew too long. ${ASK_FOR_REST}*`;
+export const STOPPED = `*${BREAKS_OFF}, because the language model stopped in the middle. ${ASK_FOR_REST}*`;
 
-export const STOPPED =
-  '*The answer breaks off here, because the language model stopped in the middle. Ask for the rest.*';
+/** An answer that breaks off, when the text that it is about is too long to be read to its end. */
+export const withoutOfferOfRest = (answer: string) =>
+  [BROKE_OFF, STOPPED].reduce((told, remark) => told.replace(remark, withNextPart(remark)), answer);
+
+const withNextPart = (remark: string) =>
+  remark.replace(ASK_FOR_REST, 'To go on, send me the next part of the text itself.');
 
 const REMARKS = [
   STILL_AS_SHOWN,
@@ -60,6 +67,7 @@ const REMARKS = [
   ONLY_READ,
   BROKE_OFF,
   STOPPED,
+  ...[BROKE_OFF, STOPPED].map(withNextPart),
 ];
 
 /** What is said beside a text that goes into a file or a mail in place of these. */

@@ -11,6 +11,7 @@ import {
 } from '#shared/checks.ts';
 import { brokenOff } from '#shared/text/growing-markdown.ts';
 import type { SaidMessage } from '#shared/turns/history.ts';
+import { LONG_TEXT, unfinishedAnswer } from '#shared/turns/unfinished-answer.ts';
 import { answerFromPlan } from '../guides/answers.ts';
 import type { Form } from '../guides/form.ts';
 import { hasDependentSteps, type OperationGuide, type PartRead, UnfitReply } from '../guides/guide.ts';
@@ -36,7 +37,7 @@ import { nameIn, restOf } from './fit-form.ts';
 import { mapMembers } from './map-members.ts';
 import { gatherMaterial, type Material, promptMessages } from './prompt.ts';
 import { readReply, textToShow, withoutThoughts } from './read-reply.ts';
-import { shorten } from './shorten.ts';
+import { hasLostEnd, shorten } from './shorten.ts';
 import { checkScript } from './strange-script.ts';
 import { withTables } from './tables.ts';
 
@@ -254,7 +255,6 @@ interface Written extends ModelReply {
   readonly note?: string;
 }
 
-const LONG_TEXT = 600;
 const UNUSABLE = 'The language model gave no usable answer. Try again, or connect another one.';
 const ENOUGH_TOKENS = 8192;
 const noContext = ({ contextTokens = 0 }: ModelRefusal) =>
@@ -317,11 +317,16 @@ const ANSWERED_FROM = [
 ] as const;
 
 /**
- * The texts that "Now in German" is about: a conversation's last long answer, and what the person has pasted. Null when
- * only a part of one is there.
+ * The texts that "Now in German" is about: a conversation's last long answer, and what the person has pasted. For the
+ * rest of an answer only the end of its source counts. Null when only a part of one is there.
  */
 function latestTexts({ conversationMessages, message }: JsonRecord): string | null {
   const said = listOf(conversationMessages).map((one) => membersOf(one as Unread<SaidMessage>));
+  const unfinished = unfinishedAnswer(said);
+  if (unfinished) {
+    const source = textOf(unfinished.source?.text);
+    return beginningOf(source) !== undefined || hasLostEnd(source) ? null : '';
+  }
   const textOfLast = (whose: string) =>
     textOf(said.findLast(({ role, text }) => role === whose && textOf(text).length > LONG_TEXT)?.text);
   const pasted = textOfLast('user');

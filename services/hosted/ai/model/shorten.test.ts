@@ -108,14 +108,18 @@ test('the rest of an answer that broke off can be written: its end stays, and th
   ];
   const facts = { message: 'the rest please', conversationMessages: said };
   const guide = guideFor({ operation: 'answerWithOpenAI', facts, signal: AbortSignal.abort() });
-  const first = guide && shorten(gatherMaterial(guide, facts, undefined), 0.7);
-  const [text, answer] = listOf(first?.facts.conversationMessages).map((message) => membersOf(message).text);
-  expect(text).toBe(said[0]?.text);
-  expect(answer).toMatch(/\n89\. The train leaves/);
-  const second = first && shorten(first, 0.7);
-  const [shorter] = listOf(second?.facts.conversationMessages).map((message) => membersOf(message).text);
-  expect(shorter).toMatch(/^Correct this text:.*\n90\. The train leave .*\n159\. /s);
-  expect(String(shorter).length).toBeLessThan(String(text).length);
+  const texts = [];
+  for (let material = guide && gatherMaterial(guide, facts, undefined); material && texts.length < 3; ) {
+    texts.push(listOf(material.facts.conversationMessages).map((message) => String(membersOf(message).text)));
+    material = shorten(material, 0.7) ?? undefined;
+  }
+  const [whole, first, second] = texts;
+  // The beginning of the text, which the answer has dealt with, and only then the answer's own.
+  expect(first?.[0]).toMatch(/^Correct this text:.*\n90\. The train leave .*\n159\. /s);
+  expect(first?.[0]?.length).toBeLessThan(whole?.[0]?.length ?? 0);
+  expect(first?.[1]).toBe(whole?.[1]);
+  expect(second?.[0]).toBe(first?.[0]);
+  expect(second?.[1]).toMatch(/^\[The beginning is left out.*\n89\. The train leaves/s);
 });
 
 test('both parts of a question are looked up in what is cut away', () => {

@@ -1,8 +1,8 @@
 import { partsOf } from '#shared/ai/told-words.ts';
 import { isRecord, type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import { latestMessages } from '#shared/turns/latest-messages.ts';
+import { breaksOff, LONG_TEXT, unfinishedAnswer } from '#shared/turns/unfinished-answer.ts';
 import { ORDERS } from '../guides/guide.ts';
-import { BROKE_OFF, STOPPED } from '../guides/remarks.ts';
 import { quotePassages } from '../plain/quote-passages.ts';
 import { mapMembers } from './map-members.ts';
 import type { Material } from './prompt.ts';
@@ -38,15 +38,21 @@ export function shorten(material: Material, share = 0.5): Material | null {
   const orders: readonly string[] = guide.orders ?? ORDERS;
   const keepWhole: readonly string[] = guide.keepWhole ?? [];
   const wanted = orders.map((name) => (typeof facts[name] === 'string' ? facts[name] : '')).join('\n');
+  // Whoever sends a long text now wants that to be worked on, and not what an earlier answer was about.
+  const source = wanted.length > LONG_TEXT ? undefined : sourceIn(facts.conversationMessages);
   const ways = [
     () => withoutRepeats(facts),
     () => withTables(facts),
+    () => withoutAnswered(facts),
     () => withEndsOfAnswers(facts),
     () => (keepWhole.includes(TOOLS) ? facts : withBriefTools(facts)),
     () => shortenMembers(facts, [...orders, TOOLS, JUST_READ]),
     () => shortenMembers(facts, [...orders, TOOLS]),
     () => shortenMembers(facts, orders),
-    () => (guide.mayReadPart ? mapMembers(facts, shortenOrder) : facts),
+    () =>
+      guide.mayReadPart
+        ? mapMembers(facts, (value, name) => (orders.includes(name) ? shortenRequest(value) : value))
+        : facts,
   ];
   const lengthOf = (value: unknown) => JSON.stringify(value).length;
   for (const way of ways) {
@@ -87,27 +93,33 @@ export function shorten(material: Material, share = 0.5): Material | null {
   function shortenConversation(list: readonly unknown[], most: number): readonly unknown[] {
     const isSame = (shorter: readonly unknown[]) => JSON.stringify(shorter) === JSON.stringify(list);
     const brief = list.map((message, at) =>
-      at < list.length - LAST_MESSAGES ? briefMessage(message) : message,
+      at < list.length - LAST_MESSAGES && message !== source ? briefMessage(message) : message,
     );
     if (!isSame(brief)) return brief;
-    const said = list.filter((message) => membersOf(message).text !== EARLIER_LEFT_OUT);
+    const isOther = (message: unknown) => message !== source && membersOf(message).text !== EARLIER_LEFT_OUT;
+    const said = list.filter(isOther);
     const leave = (count: number) => [
       { role: 'user', text: EARLIER_LEFT_OUT },
+      ...list.filter((message) => message === source),
       ...latestMessages(said, count),
     ];
-    if (said.length > LAST_MESSAGES) return leave(Math.max(LAST_MESSAGES, most));
-    const shorter = list.map((item) => (breaksOff(list) ? withLaterPart(item, share) : shortenValue(item)));
+    if (said.length > LAST_MESSAGES) return leave(Math.max(LAST_MESSAGES, Math.min(most, said.length - 1)));
+    const shorter = list.map((item) =>
+      item === source
+        ? mapMembers(membersOf(item), (value) => shortenRequest(value, []))
+        : shortenValue(item),
+    );
     return isSame(shorter) && said.length > 2 ? leave(2) : shorter;
   }
 
   /** A text that the person has given with what they want, which they say above it or below it. */
-  function shortenOrder(value: unknown, name: string): unknown {
-    if (!orders.includes(name) || typeof value !== 'string' || value.length < 4 * SHORTEST_CUT) return value;
+  function shortenRequest(value: unknown, sought?: readonly string[]): unknown {
+    if (typeof value !== 'string' || value.length < 4 * SHORTEST_CUT) return value;
     const end = value.slice(-SHORTEST_CUT).toWellFormed();
     const room = Math.max(SHORTEST_CUT, Math.floor(value.length * share) - SHORTEST_CUT);
     const lines = value.trim().split('\n');
     const own = [lines[0], lines.at(-1)].map((line = '') => line.slice(0, SHORTEST_CUT));
-    return [shortenText(value.slice(0, -SHORTEST_CUT), room, own), AT_ITS_END, end].join('\n');
+    return [shortenText(value.slice(0, -SHORTEST_CUT), room, sought ?? own), AT_ITS_END, end].join('\n');
   }
 
   function shortenText(whole: string, room: number, sought: readonly string[] = [wanted]): string {
@@ -138,35 +150,47 @@ function briefMessage(message: unknown): unknown {
   return isLong(told) ? { ...rest, text: inBrief(partsOf(told).said) } : message;
 }
 
-/** Whether the last answer tells the person to ask for its rest. */
-function breaksOff(said: readonly unknown[]): boolean {
-  const { text, content } = membersOf(said.findLast((message) => membersOf(message).role === 'assistant'));
-  return [BROKE_OFF, STOPPED].some((remark) => textOf(text || content).includes(remark));
-}
+const sourceIn = (conversation: unknown) => unfinishedAnswer(listOf(conversation).map(membersOf))?.source;
 
-/** The rest of an answer goes on from its end, and needs the room for the text that the answer is about. */
-function withEndsOfAnswers(facts: JsonRecord): JsonRecord {
-  const said = listOf(facts.conversationMessages);
-  if (!breaksOff(said)) return facts;
-  const conversationMessages = said.map((message) =>
-    breaksOff([message]) ? mapMembers(membersOf(message), endOf) : message,
-  );
-  return { ...facts, conversationMessages };
-}
+const textIn = ({ text, content }: JsonRecord) => textOf(text || content);
 
-const endOf = (value: unknown) =>
-  typeof value === 'string' && value.length > 2 * SHORTEST_CUT
-    ? `${BEGINNING_LEFT_OUT}\n${value.slice(-1.5 * SHORTEST_CUT).toWellFormed()}`
-    : value;
+/** How much of a text has surely been dealt with, by the length of the answers: some languages take three times the letters. */
+const SURELY_ANSWERED = 0.25;
 
-/** What the person wanted, which mostly stands first, and of the text below it the part that is still to come. */
-const withLaterPart = (message: unknown, share: number) =>
-  mapMembers(membersOf(message), (value) => {
-    if (typeof value !== 'string' || value.length < 2 * SHORTEST_CUT) return value;
-    const room = Math.max(SHORTEST_CUT, Math.floor(value.length * share));
+/**
+ * The facts without the beginning of the text that an unfinished answer is about, as far as that has surely come. What the
+ * person wants of it mostly stands first, and stays.
+ */
+function withoutAnswered(facts: JsonRecord): JsonRecord {
+  const said = listOf(facts.conversationMessages).map(membersOf);
+  const source = sourceIn(said);
+  if (!source || textIn(source).includes(MIDDLE_LEFT_OUT)) return facts;
+  const answers = said.slice(said.indexOf(source)).filter(breaksOff);
+  const answered = Math.floor(answers.map(textIn).join('').length * SURELY_ANSWERED);
+  const later = mapMembers(source, (value) => {
+    if (typeof value !== 'string' || value.length < 2 * answered) return value;
     const first = value.slice(0, SHORTEST_CUT / 2).toWellFormed();
-    return [first, MIDDLE_LEFT_OUT, value.slice(first.length - room).toWellFormed()].join('\n');
+    return [first, MIDDLE_LEFT_OUT, value.slice(first.length + answered).toWellFormed()].join('\n');
   });
+  return { ...facts, conversationMessages: said.with(said.indexOf(source), later) };
+}
+
+/** The facts with only the end of an answer that is to be gone on with. Its older parts get short first, one at a time. */
+function withEndsOfAnswers(facts: JsonRecord): JsonRecord {
+  const said = listOf(facts.conversationMessages).map(membersOf);
+  const last = unfinishedAnswer(said)?.answer;
+  const longest = said.findIndex((one) => breaksOff(one) && textIn(one).length > LONGEST_END);
+  const answer = said[longest];
+  if (!last || !answer) return facts;
+  const end = textIn(answer).slice(answer === last ? -LAST_END : -EARLIER_END);
+  const { content: _, ...others } = answer;
+  const shorter = { ...others, text: `${BEGINNING_LEFT_OUT}\n${end.toWellFormed()}` };
+  return { ...facts, conversationMessages: said.with(longest, shorter) };
+}
+
+const LONGEST_END = 1000;
+const LAST_END = 750;
+const EARLIER_END = 120;
 
 /**
  * The facts without what they tell twice: the structure of a page beside its text, and earlier views of the page that is
@@ -206,3 +230,6 @@ const BEGINNING_LEFT_OUT = '[The beginning is left out: it is too long.]';
 const MIDDLE_LEFT_OUT = '[Some of it is left out here: it is too long.]';
 const AT_ITS_END = '[At its end:]';
 const MARKS = [QUOTED, LEFT_OUT, AT_ITS_END];
+
+/** Whether a message has lost some of its later part. */
+export const hasLostEnd = (text: string) => [LEFT_OUT, AT_ITS_END].some((mark) => text.includes(mark));

@@ -1,4 +1,5 @@
 import { listOf, membersOf, textOf } from '#shared/checks.ts';
+import { unfinishedAnswer } from '#shared/turns/unfinished-answer.ts';
 import type { OperationQuestion } from '../../operation.ts';
 import { ACTION_GUIDES, ANSWER, BROWSE, type GuidedAction, isGuided } from '../actions.ts';
 import { claimsDeed } from '../claims.ts';
@@ -68,6 +69,8 @@ function purpose(actions: readonly GuidedAction[], facts: Facts): string {
     listOf(facts.availableAttachments).length > 0 &&
       actions.includes(BROWSE) &&
       `A step on a website or in an app does not see attached files. When it works with what one says, a ${ANSWER} step before it gives that, word for word, and it needs that step.`,
+    unfinishedAnswer(listOf(facts.conversationMessages).map(membersOf)) &&
+      `The last answer breaks off. For its rest ${ANSWER} needs the text that it is about: one that was read from a file, an app or a website is not kept, so plan its reading again as the step before.`,
     'The person is asked for approval before anything is sent, bought, deleted or changed. Plan it all the same, and never say that something is done.',
     'Ask a question only for what the person alone can tell. When the actions cannot do all that is asked, give only cannot, and say there which part they could do.',
     'Nothing here reminds or wakes the person, or does anything later. When they ask for that, say so in cannot, and that an appointment in their own calendar or a task in a connected app can stand in for it.',

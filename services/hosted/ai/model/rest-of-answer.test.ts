@@ -1,0 +1,77 @@
+import { expect, test } from 'vitest';
+
+import { type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
+import { compactOperationContext } from '#shared/policy/context/compact-operation.ts';
+import { validateFeatureContext } from '#shared/policy/context/feature-context.ts';
+import { examplePolicy } from '#shared/policy/example/example-policy.ts';
+import { answerWithModel } from './model-answers.ts';
+import { type Behaviour, says, startTestModel } from './test-model.ts';
+
+const ONCE = 60;
+const letter = (lines: number) =>
+  Array.from({ length: lines }, (_, number) => `${number}. The train leaves `.padEnd(80, '.')).join('\n');
+
+/** Translates the lines that it sees behind the last one in German, as many as it has room for. */
+const translates: Behaviour = (response, { messages }) => {
+  const seen = messages.map(({ content }) => content).join('\n');
+  const numbersOf = (line: RegExp) => [...seen.matchAll(line)].map(([, number]) => Number(number));
+  const next = (numbersOf(/(?<!\d)(\d+)\. Der Zug/g).at(-1) ?? -1) + 1;
+  const shown = new Set(numbersOf(/(?<!\d)(\d+)\. The train/g));
+  let end = next;
+  while (shown.has(end) && end < next + ONCE) end++;
+  const lines = Array.from({ length: end - next }, (_, at) => `${next + at}. Der Zug fährt `.padEnd(80, '.'));
+  return says(lines.join('\n') || 'Which text?', shown.has(end) ? 'length' : 'stop')(response, {
+    messages,
+  } as never);
+};
+
+/** Has a letter translated and asks for the rest for as long as it is offered. The facts pass what limits them on the device. */
+async function translate(request: string, facts: JsonRecord = {}) {
+  const { settings } = await startTestModel(translates);
+  const answer = answerWithModel({ ...settings, contextTokens: 8192 });
+  const { aiContext } = examplePolicy();
+  const conversationMessages: object[] = [];
+  for (let message = request, tries = 0; ; message = 'The rest, please', tries++) {
+    conversationMessages.push({ role: 'user', text: message });
+    const told = compactOperationContext({ ...facts, message, conversationMessages }, (kind) =>
+      validateFeatureContext(kind, aiContext[kind]),
+    );
+    const { signal } = new AbortController();
+    const reply = membersOf(await answer({ operation: 'answerWithOpenAI', facts: told, signal }));
+    const text = textOf(membersOf(membersOf(reply.result).data).answer);
+    conversationMessages.push({ role: 'assistant', text });
+    if (!text.includes('Ask for the rest') || tries === 9)
+      return conversationMessages.map((said) => textOf(membersOf(said).text));
+  }
+}
+
+test.each([
+  ['a pasted text', `Translate this:\n${letter(190)}`, {}, 190],
+  [
+    'an attached file',
+    'Translate the file',
+    { attachments: [{ name: 'letter.txt', text: letter(150) }] },
+    150,
+  ],
+])(
+  '"the rest" leads through all of %s, without a gap and without a repetition',
+  async (_, request, facts, lines) => {
+    const said = await translate(request, facts);
+    const numbers = [...said.join('\n').matchAll(/(\d+)\. Der Zug/g)].map(([, number]) => Number(number));
+    expect(numbers).toEqual([...Array(lines).keys()]);
+    expect(said.at(-1)).not.toContain('*');
+  },
+);
+
+test.each([
+  ['message', `Translate this:\n${letter(400)}`, {}],
+  ['file', 'Translate the file', { attachments: [{ name: 'letter.txt', text: letter(400) }] }],
+])(
+  'nobody is told to ask for the rest of a %s that is too long to be read to its end',
+  async (_, request, facts) => {
+    const [, first] = await translate(request, facts);
+    expect(first).toMatch(
+      /\n59\. Der Zug.*breaks off here, because it grew too long\. To go on, send me the next part/s,
+    );
+  },
+);
