@@ -2637,7 +2637,11 @@ test.each<[string, string, JsonRecord, unknown, string, JsonRecord?]>([
       guide?.finish({ status: 'tool_call', tool: name, arguments: args }, { ...facts, ...told }).result;
     const look = { tool: reader, arguments: { [own]: 7 } };
     const call = { tool: { name }, arguments: args };
-    expect(next({})).toMatchObject(reader ? { ...look, tool: { name: reader } } : call);
+    const first = reader ? { ...look, tool: { name: reader } } : call;
+    expect(next({})).toMatchObject(first);
+    // That another change of it was made shows nothing of this.
+    const changed = { tool: name, arguments: { [own]: 7, phone: '5550' }, result: 'ok' };
+    expect(next({ transcript: [...transcript, changed] })).toMatchObject(first);
     // Once, also where the app could not tell.
     expect(next({ transcript: [...transcript, { ...look, result: 'Busy' }] })).toMatchObject(call);
     // Where the look would need an approval of its own, the person is asked only for the change.

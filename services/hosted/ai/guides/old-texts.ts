@@ -139,9 +139,9 @@ function unseenOf(names: readonly string[], { tool, arguments: args = {} }: Call
   const ids = new Set(Object.entries(args).flatMap(([name, value]) => (picks(name) ? String(value) : [])));
   if (names.length === 0 || ids.size === 0 || !UPDATES.test(words) || REMARKS.test(words)) return [];
   const calls = listOf(facts.transcript).map(membersOf);
-  const isRead = calls.some(
-    (call) => !onlySeeks(textOf(call.tool)) && valuesIn(call.arguments).some((value) => ids.has(value)),
-  );
+  const isRead = calls
+    .filter((call) => !onlySeeks(textOf(call.tool)) && !UPDATES.test(wordsOf(textOf(call.tool)).join(' ')))
+    .some((call) => valuesIn(call.arguments).some((value) => ids.has(value)));
   const shown = JSON.stringify(calls.map(({ result }) => recordsWith(ids, result))).toLowerCase();
   return isRead ? [] : names.filter((name) => !shown.includes(name.toLowerCase()));
 }
