@@ -195,7 +195,12 @@ test('a shared automation runs only once it is agreed to; an approval outlasts a
   await run();
   await shell.getByRole('button', { name: 'Approve', exact: true }).waitFor();
   await backFromTasks();
+  service.reply('interpretVoiceApproval', { result: { decision: 'approve', confidence: 1 } });
+  await shell.locator('#command').fill('Yes');
+  await shell.locator('#command').press('Enter');
+  await says(shell, 'press “Approve”');
   await shell.getByRole('button', { name: 'Stop generating' }).click();
+  await says(shell, 'You called off “Publish”');
   const ends = () =>
     shell.evaluate(async () =>
       (await window.OrvanApi.json('/api/workflow-runs')).runs.map(({ status }) => status),
@@ -205,7 +210,6 @@ test('a shared automation runs only once it is agreed to; an approval outlasts a
   // Only whoever runs it again is asked again.
   await run();
   await shell.getByRole('button', { name: 'Approve', exact: true }).waitFor();
-  service.reply('interpretVoiceApproval', { result: { decision: 'approve', confidence: 1 } });
   await shell.locator('#command').fill('Yes, post it');
   await shell.locator('#command').press('Enter');
   await says(shell, 'Yes, post it');

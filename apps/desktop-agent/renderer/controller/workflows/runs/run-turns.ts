@@ -80,9 +80,11 @@ export function runExecutor(
       onAnswerDelta: (text) => onAnswerDelta(text, name),
     });
     let isStoppedByUser = false;
-    // Stop also takes back what the run asks.
+    // Stop also takes back what the run asks, and the conversation keeps that as a no.
     const withdraw = () => {
-      isStoppedByUser = page.stores.scopes.current(taskId)?.lifecycle.cancelRequested === true;
+      const { scopes, taskTabs } = page.stores;
+      isStoppedByUser = scopes.current(taskId)?.lifecycle.cancelRequested === true;
+      if (isStoppedByUser) taskTabs.session(taskId)?.inlineApproval?.options.onRefuse?.();
       page.taskLifecycle.closeInlineTaskApproval(false, taskId);
       feature('taskInput').close(taskId);
     };
