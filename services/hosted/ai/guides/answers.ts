@@ -37,6 +37,7 @@ import {
 } from './guide.ts';
 import { PRODUCT } from './product.ts';
 import {
+  ASK_FOR_REST,
   BESIDE_TEXT,
   NOT_ON_PAGE,
   NOT_SEEN,
@@ -45,7 +46,9 @@ import {
   NOTHING_MORE_DONE,
   ONLY_WRITTEN,
   PART_READ,
-  withoutOfferOfRest,
+  SEND_IF_OF_PAGE,
+  SEND_NEXT_PART,
+  withWayOn,
 } from './remarks.ts';
 
 const answerForm = record({
@@ -435,7 +438,7 @@ function finishAnswer(written: Written<typeof answerForm>, facts: Facts) {
   } = written;
   const isComplete = !needs_input && !needs_browser;
   const meant = partsMeant(text, facts);
-  const said = lacksRest(meant, facts) ? withoutOfferOfRest(text) : text;
+  const said = withWayOn(text, wayToRest(meant, facts));
   // The conversation still shows what the person has just refused, and the answer may tell that it is gone.
   const { refuses_pending: isRefused, plan_steps: steps } = membersOf(
     facts.routingPlan as Unread<PlannedTurn>,
@@ -506,10 +509,12 @@ function partsMeant(answer: string, facts: Facts): readonly PartRead[] {
 }
 
 /**
- * Whether the rest of an answer that breaks off could not be written when they ask for it: the end of its source was not
- * read. An answer to a new question needs nothing that was said before.
+ * How the person gets the rest of an answer that breaks off. It can't be written from a text whose end was not read. An
+ * answer to a new question needs nothing that was said before.
  */
-function lacksRest(partsRead: readonly PartRead[], { conversationMessages }: Facts): boolean {
+function wayToRest(partsRead: readonly PartRead[], { conversationMessages }: Facts): string {
   const isNew = !unfinishedAnswer(listOf(conversationMessages).map(membersOf));
-  return partsRead.some((source) => source !== 'conversationMessages' || !isNew);
+  const sources = partsRead.filter((source) => source !== 'conversationMessages' || !isNew);
+  if (sources.length === 0) return ASK_FOR_REST;
+  return sources.every((source) => source === 'pageEvidence') ? SEND_IF_OF_PAGE : SEND_NEXT_PART;
 }

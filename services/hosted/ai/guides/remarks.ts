@@ -44,16 +44,21 @@ export const NOTHING_INSTEAD =
 export const ONLY_READ =
   '*I could only read there this time, without the app’s tools that change something. If you want a change, tell me to go ahead with it.*';
 
-const ASK_FOR_REST = 'Ask for the rest.';
+export const ASK_FOR_REST = 'Ask for the rest.';
 export const BROKE_OFF = `*${BREAKS_OFF}, because it grew too long. ${ASK_FOR_REST}*`;
 export const STOPPED = `*${BREAKS_OFF}, because the language model stopped in the middle. ${ASK_FOR_REST}*`;
 
-/** An answer that breaks off, when the text that it is about is too long to be read to its end. */
-export const withoutOfferOfRest = (answer: string) =>
-  [BROKE_OFF, STOPPED].reduce((told, remark) => told.replace(remark, withNextPart(remark)), answer);
+/** What is said instead when the end of the text that the answer is about was too long to be read. */
+export const SEND_NEXT_PART = 'To go on, send me the next part of the text itself, or ask for less at once.';
 
-const withNextPart = (remark: string) =>
-  remark.replace(ASK_FOR_REST, 'To go on, send me the next part of the text itself.');
+/** What is said when the open page was too long. Nobody knows whether the answer is about that. */
+export const SEND_IF_OF_PAGE = `${ASK_FOR_REST} If it needs more of the page, send me the next part of its text.`;
+
+/** An answer that breaks off, with another way to go on. */
+export const withWayOn = (answer: string, way: string) =>
+  [BROKE_OFF, STOPPED].reduce((told, remark) => told.replace(remark, goingOn(remark, way)), answer);
+
+const goingOn = (remark: string, way: string) => remark.replace(ASK_FOR_REST, way);
 
 const REMARKS = [
   STILL_AS_SHOWN,
@@ -67,7 +72,9 @@ const REMARKS = [
   ONLY_READ,
   BROKE_OFF,
   STOPPED,
-  ...[BROKE_OFF, STOPPED].map(withNextPart),
+  ...[SEND_NEXT_PART, SEND_IF_OF_PAGE].flatMap((way) =>
+    [BROKE_OFF, STOPPED].map((remark) => goingOn(remark, way)),
+  ),
 ];
 
 /** What is said beside a text that goes into a file or a mail in place of these. */

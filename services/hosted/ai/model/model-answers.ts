@@ -324,7 +324,7 @@ function latestTexts({ conversationMessages, message }: JsonRecord): string | nu
   const said = listOf(conversationMessages).map((one) => membersOf(one as Unread<SaidMessage>));
   const unfinished = unfinishedAnswer(said);
   if (unfinished) {
-    const source = textOf(unfinished.source?.text);
+    const source = textOf(message).length > LONG_TEXT ? '' : textOf(unfinished.source?.text);
     return beginningOf(source) !== undefined || hasLostEnd(source) ? null : '';
   }
   const textOfLast = (whose: string) =>

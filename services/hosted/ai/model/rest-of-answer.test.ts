@@ -4,33 +4,39 @@ import { type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
 import { compactOperationContext } from '#shared/policy/context/compact-operation.ts';
 import { validateFeatureContext } from '#shared/policy/context/feature-context.ts';
 import { examplePolicy } from '#shared/policy/example/example-policy.ts';
+import { BROKE_OFF } from '../guides/remarks.ts';
 import { answerWithModel } from './model-answers.ts';
 import { type Behaviour, says, startTestModel } from './test-model.ts';
 
 const ONCE = 60;
-const letter = (lines: number) =>
-  Array.from({ length: lines }, (_, number) => `${number}. The train leaves `.padEnd(80, '.')).join('\n');
+const letter = (lines: number, from = 0) =>
+  Array.from({ length: lines }, (_, at) => `${from + at}. The train leaves `.padEnd(80, '.')).join('\n');
+const translated = (said: readonly Said[]) =>
+  said.flatMap(({ text }) => [...text.matchAll(/(\d+)\. Der Zug/g)].map(([, number]) => Number(number)));
+
+interface Said {
+  readonly role: string;
+  readonly text: string;
+}
 
 /** Translates the lines that it sees behind the last one in German, as many as it has room for. */
-const translates: Behaviour = (response, { messages }) => {
-  const seen = messages.map(({ content }) => content).join('\n');
+const translates: Behaviour = (response, request) => {
+  const seen = request.messages.map(({ content }) => content).join('\n');
   const numbersOf = (line: RegExp) => [...seen.matchAll(line)].map(([, number]) => Number(number));
   const next = (numbersOf(/(?<!\d)(\d+)\. Der Zug/g).at(-1) ?? -1) + 1;
   const shown = new Set(numbersOf(/(?<!\d)(\d+)\. The train/g));
   let end = next;
   while (shown.has(end) && end < next + ONCE) end++;
   const lines = Array.from({ length: end - next }, (_, at) => `${next + at}. Der Zug fährt `.padEnd(80, '.'));
-  return says(lines.join('\n') || 'Which text?', shown.has(end) ? 'length' : 'stop')(response, {
-    messages,
-  } as never);
+  return says(lines.join('\n') || 'Which text?', shown.has(end) ? 'length' : 'stop')(response, request);
 };
 
 /** Has a letter translated and asks for the rest for as long as it is offered. The facts pass what limits them on the device. */
-async function translate(request: string, facts: JsonRecord = {}) {
+async function translate(request: string, facts: JsonRecord = {}, before: readonly Said[] = []) {
   const { settings } = await startTestModel(translates);
   const answer = answerWithModel({ ...settings, contextTokens: 8192 });
   const { aiContext } = examplePolicy();
-  const conversationMessages: object[] = [];
+  const conversationMessages = [...before];
   for (let message = request, tries = 0; ; message = 'The rest, please', tries++) {
     conversationMessages.push({ role: 'user', text: message });
     const told = compactOperationContext({ ...facts, message, conversationMessages }, (kind) =>
@@ -40,8 +46,7 @@ async function translate(request: string, facts: JsonRecord = {}) {
     const reply = membersOf(await answer({ operation: 'answerWithOpenAI', facts: told, signal }));
     const text = textOf(membersOf(membersOf(reply.result).data).answer);
     conversationMessages.push({ role: 'assistant', text });
-    if (!text.includes('Ask for the rest') || tries === 9)
-      return conversationMessages.map((said) => textOf(membersOf(said).text));
+    if (!text.includes('Ask for the rest') || tries === 9) return conversationMessages;
   }
 }
 
@@ -57,9 +62,8 @@ test.each([
   '"the rest" leads through all of %s, without a gap and without a repetition',
   async (_, request, facts, lines) => {
     const said = await translate(request, facts);
-    const numbers = [...said.join('\n').matchAll(/(\d+)\. Der Zug/g)].map(([, number]) => Number(number));
-    expect(numbers).toEqual([...Array(lines).keys()]);
-    expect(said.at(-1)).not.toContain('*');
+    expect(translated(said)).toEqual([...Array(lines).keys()]);
+    expect(said.at(-1)?.text).not.toContain('*');
   },
 );
 
@@ -70,8 +74,26 @@ test.each([
   'nobody is told to ask for the rest of a %s that is too long to be read to its end',
   async (_, request, facts) => {
     const [, first] = await translate(request, facts);
-    expect(first).toMatch(
+    expect(first?.text).toMatch(
       /\n59\. Der Zug.*breaks off here, because it grew too long\. To go on, send me the next part/s,
     );
   },
 );
+
+test('whoever sends the next part of a text that is too long gets that, and the rest of it', async () => {
+  const first = await translate(`Translate this:\n${letter(260)}`);
+  const said = await translate(`The next part:\n${letter(200, ONCE)}`, {}, first);
+  expect(translated(said)).toEqual([...Array(260).keys()]);
+});
+
+test('for the rest of what was made from a file, the planner hears that the file has to be read again', async () => {
+  const { settings, asked } = await startTestModel({ steps: [{ action: 'direct_answer' }] });
+  const conversationMessages = [
+    { role: 'user', text: 'Translate letter.txt' },
+    { role: 'assistant', text: `${letter(ONCE)}\n\n${BROKE_OFF}` },
+  ];
+  const facts = { message: 'The rest, please', conversationMessages };
+  const { signal } = new AbortController();
+  await answerWithModel(settings)({ operation: 'planConversationTurn', facts, signal });
+  expect(asked[0]?.messages[0]?.content).toMatch(/breaks off.*plan the reading again/);
+});

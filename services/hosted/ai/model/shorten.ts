@@ -92,8 +92,10 @@ export function shorten(material: Material, share = 0.5): Material | null {
    */
   function shortenConversation(list: readonly unknown[], most: number): readonly unknown[] {
     const isSame = (shorter: readonly unknown[]) => JSON.stringify(shorter) === JSON.stringify(list);
+    // What stands before that source was about another text, or another part of it.
+    const recent = Math.max(list.length - LAST_MESSAGES, list.indexOf(source));
     const brief = list.map((message, at) =>
-      at < list.length - LAST_MESSAGES && message !== source ? briefMessage(message) : message,
+      at < recent && message !== source ? briefMessage(message) : message,
     );
     if (!isSame(brief)) return brief;
     const isOther = (message: unknown) => message !== source && membersOf(message).text !== EARLIER_LEFT_OUT;

@@ -70,7 +70,7 @@ function purpose(actions: readonly GuidedAction[], facts: Facts): string {
       actions.includes(BROWSE) &&
       `A step on a website or in an app does not see attached files. When it works with what one says, a ${ANSWER} step before it gives that, word for word, and it needs that step.`,
     unfinishedAnswer(listOf(facts.conversationMessages).map(membersOf)) &&
-      `The last answer breaks off. For its rest ${ANSWER} needs the text that it is about: one that was read from a file, an app or a website is not kept, so plan its reading again as the step before.`,
+      `The last answer breaks off. When its text was read by a step from a file, an app or a website, that is not kept: for the rest plan the reading again before ${ANSWER}. A text that stands in the conversation, is attached or on the open page is at hand.`,
     'The person is asked for approval before anything is sent, bought, deleted or changed. Plan it all the same, and never say that something is done.',
     'Ask a question only for what the person alone can tell. When the actions cannot do all that is asked, give only cannot, and say there which part they could do.',
     'Nothing here reminds or wakes the person, or does anything later. When they ask for that, say so in cannot, and that an appointment in their own calendar or a task in a connected app can stand in for it.',
