@@ -67,18 +67,26 @@ test.each([
   },
 );
 
+const TOO_LONG = letter(400);
 test.each([
-  ['message', `Translate this:\n${letter(400)}`, {}],
-  ['file', 'Translate the file', { attachments: [{ name: 'letter.txt', text: letter(400) }] }],
-])(
-  'nobody is told to ask for the rest of a %s that is too long to be read to its end',
-  async (_, request, facts) => {
-    const [, first] = await translate(request, facts);
-    expect(first?.text).toMatch(
-      /\n59\. Der Zug.*breaks off here, because it grew too long\. To go on, send me the next part/s,
-    );
-  },
-);
+  [
+    'message',
+    { message: `Translate this:\n${TOO_LONG}` },
+    'To go on, send me the next part of the text itself',
+  ],
+  ['file', { attachments: [{ text: TOO_LONG }] }, 'To go on, send me the next part of the text itself'],
+  // The answer may have nothing to do with it.
+  [
+    'page',
+    { pageEvidence: { visibleText: TOO_LONG } },
+    'Ask for the rest. If it needs more of the page, send me',
+  ],
+])('of a %s that is too long to be read to its end, nobody is promised the rest', async (_, given, way) => {
+  const { message = 'Translate it', ...facts }: JsonRecord = given;
+  const [, first] = await translate(textOf(message), facts);
+  expect(first?.text).toMatch(/\n59\. Der Zug/);
+  expect(first?.text).toContain(`breaks off here, because it grew too long. ${way}`);
+});
 
 test('whoever sends the next part of a text that is too long gets that, and the rest of it', async () => {
   const first = await translate(`Translate this:\n${letter(260)}`);

@@ -44,7 +44,7 @@ export function shorten(material: Material, share = 0.5): Material | null {
     () => withoutRepeats(facts),
     () => withTables(facts),
     () => withoutAnswered(facts),
-    () => withEndsOfAnswers(facts),
+    () => withEndOfAnswer(facts),
     () => (keepWhole.includes(TOOLS) ? facts : withBriefTools(facts)),
     () => shortenMembers(facts, [...orders, TOOLS, JUST_READ]),
     () => shortenMembers(facts, [...orders, TOOLS]),
@@ -178,21 +178,19 @@ function withoutAnswered(facts: JsonRecord): JsonRecord {
 }
 
 /** The facts with only the end of an answer that is to be gone on with. Its older parts get short first, one at a time. */
-function withEndsOfAnswers(facts: JsonRecord): JsonRecord {
+function withEndOfAnswer(facts: JsonRecord): JsonRecord {
   const said = listOf(facts.conversationMessages).map(membersOf);
   const last = unfinishedAnswer(said)?.answer;
-  const longest = said.findIndex((one) => breaksOff(one) && textIn(one).length > LONGEST_END);
-  const answer = said[longest];
-  if (!last || !answer) return facts;
-  const end = textIn(answer).slice(answer === last ? -LAST_END : -EARLIER_END);
-  const { content: _, ...others } = answer;
-  const shorter = { ...others, text: `${BEGINNING_LEFT_OUT}\n${end.toWellFormed()}` };
-  return { ...facts, conversationMessages: said.with(longest, shorter) };
+  const at = said.findIndex((one) => breaksOff(one) && textIn(one).length > 2 * SHORTEST_CUT);
+  if (!last || at < 0) return facts;
+  const { text: _, content: __, ...others } = last;
+  const end = textIn(last)
+    .slice(-1.5 * SHORTEST_CUT)
+    .toWellFormed();
+  const shorter =
+    said[at] === last ? { ...others, text: `${BEGINNING_LEFT_OUT}\n${end}` } : briefMessage(said[at]);
+  return { ...facts, conversationMessages: said.with(at, membersOf(shorter)) };
 }
-
-const LONGEST_END = 1000;
-const LAST_END = 750;
-const EARLIER_END = 120;
 
 /**
  * The facts without what they tell twice: the structure of a page beside its text, and earlier views of the page that is
