@@ -2,7 +2,7 @@ import type { ToldMessage } from '../../ai/facts/told.ts';
 import { cutWords } from '../../ai/told-words.ts';
 import { isRecord, listOf, membersOf, textOf, type Unread, type UnreadMembers } from '../../checks.ts';
 import { latestMessages } from '../../turns/latest-messages.ts';
-import { unfinishedAnswer } from '../../turns/unfinished-answer.ts';
+import { breaksOff, unfinishedAnswer } from '../../turns/unfinished-answer.ts';
 import type { FeatureContextBudget } from './feature-context.ts';
 
 interface HistoryLimits {
@@ -81,6 +81,7 @@ function spokenMessages(
  * the text stands further up, and the rest of it can only be written with all of both.
  */
 function textsInWork<Message extends UnreadMembers<ToldMessage>>(messages: readonly Message[]) {
-  const { answer, source } = unfinishedAnswer(messages) ?? {};
-  return [messages.findLast(({ role }) => role === 'user'), answer, source];
+  const newest = messages.findLast(({ role }) => role === 'user');
+  const unfinished = unfinishedAnswer(messages);
+  return unfinished ? [newest, unfinished.source, ...messages.filter(breaksOff)] : [newest];
 }

@@ -20,21 +20,30 @@ interface Said {
 }
 
 /** Translates the lines that it sees behind the last one in German, as many as it has room for. */
-const translates: Behaviour = (response, request) => {
-  const seen = request.messages.map(({ content }) => content).join('\n');
-  const numbersOf = (line: RegExp) => [...seen.matchAll(line)].map(([, number]) => Number(number));
-  const next = (numbersOf(/(?<!\d)(\d+)\. Der Zug/g).at(-1) ?? -1) + 1;
-  const shown = new Set(numbersOf(/(?<!\d)(\d+)\. The train/g));
-  let end = next;
-  while (shown.has(end) && end < next + ONCE) end++;
-  const lines = Array.from({ length: end - next }, (_, at) => `${next + at}. Der Zug fährt `.padEnd(80, '.'));
-  return says(lines.join('\n') || 'Which text?', shown.has(end) ? 'length' : 'stop')(response, request);
-};
+const translates =
+  (most: number): Behaviour =>
+  (response, request) => {
+    const seen = request.messages.map(({ content }) => content).join('\n');
+    const numbersOf = (line: RegExp) => [...seen.matchAll(line)].map(([, number]) => Number(number));
+    const next = (numbersOf(/(?<!\d)(\d+)\. Der Zug/g).at(-1) ?? -1) + 1;
+    const shown = new Set(numbersOf(/(?<!\d)(\d+)\. The train/g));
+    let end = next;
+    while (shown.has(end) && end < next + most) end++;
+    const lines = Array.from({ length: end - next }, (_, at) =>
+      `${next + at}. Der Zug fährt `.padEnd(80, '.'),
+    );
+    return says(lines.join('\n') || 'Which text?', shown.has(end) ? 'length' : 'stop')(response, request);
+  };
 
 /** Has a letter translated and asks for the rest for as long as it is offered. The facts pass what limits them on the device. */
-async function translate(request: string, facts: JsonRecord = {}, before: readonly Said[] = []) {
-  const { settings } = await startTestModel(translates);
-  const answer = answerWithModel({ ...settings, contextTokens: 8192 });
+async function translate(
+  request: string,
+  facts: JsonRecord = {},
+  before: readonly Said[] = [],
+  isLarge = false,
+) {
+  const { settings } = await startTestModel(translates(isLarge ? 4 * ONCE : ONCE));
+  const answer = answerWithModel({ ...settings, contextTokens: isLarge ? 100_000 : 8192 });
   const { aiContext } = examplePolicy();
   const conversationMessages = [...before];
   for (let message = request, tries = 0; ; message = 'The rest, please', tries++) {
@@ -86,6 +95,12 @@ test.each([
   const [, first] = await translate(textOf(message), facts);
   expect(first?.text).toMatch(/\n59\. Der Zug/);
   expect(first?.text).toContain(`breaks off here, because it grew too long. ${way}`);
+});
+
+test('a larger model writes the rest of a longer text, whose parts are long themselves', async () => {
+  const said = await translate(`Translate this:\n${letter(700)}`, {}, [], true);
+  expect(translated(said)).toEqual([...Array(700).keys()]);
+  expect(said.at(-1)?.text).not.toContain('*');
 });
 
 test('whoever sends the next part of a text that is too long gets that, and the rest of it', async () => {
