@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import type { BrowserProposal } from '#shared/ai/facts/browser-decision.ts';
 
@@ -194,12 +195,20 @@ async function findControl({ page, observation }: BrowserRun, { args }: Step) {
   return reference ? findElement(page, reference).catch(() => null) : null;
 }
 
+/** Waits while a question of the page stands before the person, who may take long over it. Tells whether one did. */
+export async function awaitAnswer({ hold: { session }, progress, signal }: BrowserRun): Promise<boolean> {
+  if (!session.dialogState || session.dialogState.type === 'alert') return false;
+  progress.report('waiting');
+  while (session.dialogOpen) await raceRequestCancellation(signal, () => sleep(200));
+  return true;
+}
+
 /** Sends the held requests of a step. Nobody may read that it was sent when nothing has left. */
-async function sendHeld(
-  { hold, page, observation }: BrowserRun,
-  { mayLoad = true }: HeldSending,
-): Promise<void> {
-  const sender = await hold.barrier.awaitSent();
+async function sendHeld(run: BrowserRun, { mayLoad = true }: HeldSending): Promise<void> {
+  const { hold, page, observation } = run;
+  const hasAsked = await awaitAnswer(run);
+  // Who has said no to the page wants nothing sent for it either.
+  const sender = await hold.barrier.awaitSent({ onlyByPage: hasAsked });
   if (!sender) throw codedError(NOT_SENT, 'The page no longer sends what you approved, so nothing was sent.');
   const isWrittenOn = observation.fieldState.some(({ changedByPerson }) => changedByPerson);
   if (sender === 'page' || !mayLoad || isWrittenOn || (await hasWrittenSince(page, observation.at))) return;

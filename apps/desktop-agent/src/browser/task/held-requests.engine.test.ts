@@ -1,5 +1,6 @@
 import { once } from 'node:events';
 import type { AddressInfo } from 'node:net';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { WebSocketServer } from 'ws';
 
@@ -104,6 +105,49 @@ test.each([true, false])(
     await expect.poll(() => opened).toEqual(['?post_status=trash', '?post=12&action=trash&_nonce=4f']);
   },
 );
+
+test.each<[string, boolean, (to: string) => string]>([
+  [
+    'yes',
+    true,
+    (to) => `<form method="post" action="${to}" onsubmit="return confirm('Sure?')"><button>Delete</button>`,
+  ],
+  [
+    'no',
+    false,
+    (to) => `<button onclick="confirm('Sure?') && fetch('${to}', { method: 'POST' })">Delete</button>`,
+  ],
+])('a held press whose page asks once more waits for the person’s %s', async (_, accept, button) => {
+  let sent = 0;
+  const tracker = tabs.serve((_request, response) => {
+    sent += 1;
+    response.end('<p>Deleted</p>');
+  });
+  const answer: Move = () => act('prepare', 'browser_handle_dialog', { accept: true });
+  const html = `<input aria-label="Reason">${button(tracker)}`;
+  const press = click('prepare', 'Delete');
+  await using task = await openTask(html, [
+    press,
+    answer,
+    type('Reason', 'Old'),
+    press,
+    answer,
+    press,
+    done('Deleted'),
+  ]);
+  const paused = await task.run({ requiresCommit: true });
+  expect([paused.reason, sent]).toEqual(['permission_required', 0]);
+  task.page.once('dialog', async (dialog) => {
+    // Longer than a page takes to send something by itself.
+    await sleep(4_500);
+    await (accept ? dialog.accept() : dialog.dismiss());
+  });
+  expect(await task.approve(paused)).toMatchObject({
+    ok: accept,
+    ...(!accept && { message: expect.stringContaining('nothing was sent') }),
+  });
+  expect(sent).toBe(accept ? 1 : 0);
+});
 
 test('an answer that the page shows is given although a request was held, and an approved press counts once', async () => {
   const bodies: string[] = [];

@@ -60,9 +60,9 @@ export interface ReadingBarrier {
   keeps(requests: readonly HeldRequest[]): boolean;
   /**
    * Says who has sent them once one has gone. Where the page doesn't make them again, as it has shown the message and
-   * emptied its field, they are sent without it. Null when that can't be, and so nothing was sent.
+   * emptied its field, they are sent without it, unless `onlyByPage`. Null when that can't be, and so nothing was sent.
    */
-  awaitSent(): Promise<'page' | 'task' | null>;
+  awaitSent(options?: { readonly onlyByPage?: boolean }): Promise<'page' | 'task' | null>;
   /** The task has its hands off the page while it thinks: what the person presses there meanwhile is theirs, and goes. */
   share(): Promise<void>;
   /**
@@ -410,7 +410,7 @@ function createBarrier(page: Page): ReadingBarrier {
       await Promise.all(routes.map((route) => route.continue()));
     },
     keeps: (requests) => requests.length > 0 && requests.every(awaited.has),
-    async awaitSent() {
+    async awaitSent({ onlyByPage = false } = {}) {
       await readBrowserContext(() => answers, { timeoutMs: ANSWER_WITHIN_MS });
       if (approved.some(({ method }) => method === MESSAGE)) {
         const went = await askSockets({ texts: [], ending: 'send' });
@@ -422,6 +422,7 @@ function createBarrier(page: Page): ReadingBarrier {
       const wasSent =
         phase === 'open' || (await readBrowserContext(() => going, { timeoutMs: SENT_WITHIN_MS }));
       if (wasSent) return 'page';
+      if (onlyByPage) return null;
       const wanted = approved.filter(({ headers, method }) => headers && method !== MESSAGE);
       for (const { headers = {}, body, method, url } of wanted) {
         const request = { method, url, headers, body: body?.toString('base64') ?? null };

@@ -1,6 +1,5 @@
 // One turn of a browser task: propose, validate, review, look again, act.
 
-import { setTimeout as sleep } from 'node:timers/promises';
 import { isDeepStrictEqual } from 'node:util';
 import type { ElementHandle, Page } from 'playwright-core';
 import type { BrowserProposal } from '#shared/ai/facts/browser-decision.ts';
@@ -11,7 +10,7 @@ import { membersOf, textOf, type Unread } from '#shared/checks.ts';
 import { parseJson } from '#shared/parse-json.ts';
 import type { BrowserActionTraceEntry } from '#shared/tasks/browser-action-trace.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
-import { raceRequestCancellation, throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
+import { throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
 import { browserActionError } from '../evidence/action-error.ts';
 import { type EvidenceFailure, isEvidenceFailure } from '../evidence/completion-request.ts';
 import { browserReadProgressKey } from '../evidence/read-progress.ts';
@@ -26,6 +25,7 @@ import { describeUnnamed, fieldsSentWith, quotedName, usedControl } from './comm
 import { verifyCompletion } from './completion.ts';
 import { askUser, MAY_ONLY_READ, stop } from './endings.ts';
 import {
+  awaitAnswer,
   fillsIn,
   onlyPrepares,
   PREPARING_TOOLS,
@@ -123,11 +123,7 @@ export async function takeTurn(run: BrowserRun, isLast: boolean): TurnEnd {
  * stands before them, who may take long over it.
  */
 async function leaveQuestionToPerson(run: BrowserRun): Promise<void> {
-  const { session } = run.hold;
-  if (!run.committed || !session.dialogState || session.dialogState.type === 'alert') return;
-  run.progress.report('waiting');
-  while (session.dialogOpen) await raceRequestCancellation(run.signal, () => sleep(200));
-  await observe(run);
+  if (run.committed && (await awaitAnswer(run))) await observe(run);
 }
 
 const BUDGET_EXHAUSTED =
