@@ -1,6 +1,8 @@
+import { readFileSync } from 'node:fs';
 import { mkdir, mkdtemp, readdir, readFile, readlink, rm, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { PNG } from 'pngjs';
 import { expect, test, vi } from 'vitest';
 import { findBrowser } from '../find-browser.mjs';
 import { createShell } from '../shell.ts';
@@ -175,6 +177,28 @@ test('the first start leaves nothing on the desktop: the icon there would open t
   await launched.application.start();
   expect(await readdir(join(home, 'Schreibtisch'))).toEqual([]);
   await rm(home, { recursive: true });
+});
+
+test('once the engine has ended, its profile names no page that was open in a private tab', async () => {
+  const icon = PNG.sync.write(new PNG({ width: 16, height: 16 }));
+  await using site = await startTestSite({
+    '/': '<link rel="icon" href="/icon.png">',
+    '/icon.png': (_, response) => response.setHeader('content-type', 'image/png').end(icon),
+  });
+  await using core = await startTestCore();
+  const { application, windows } = core.parts;
+  const { page } = await windows.open({ title: 'Private', page: { partition: 'private' } });
+  await page.load(`${site.origin}/?diagnosis`);
+  await expect.poll(() => site.requests.some(({ url }) => url === '/icon.png')).toBe(true);
+  await application.quit();
+  const files = await readdir(join(core.folder, 'engine', 'Default'), {
+    recursive: true,
+    withFileTypes: true,
+  });
+  const naming = files.filter(
+    (file) => file.isFile() && readFileSync(join(file.parentPath, file.name)).includes('?diagnosis'),
+  );
+  expect(naming.map(({ name }) => name)).toEqual([]);
 });
 
 /** An engine on its way that nobody has started yet. */

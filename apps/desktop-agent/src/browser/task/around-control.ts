@@ -27,6 +27,7 @@ const ITEMS = new Set(['listitem', 'row', 'article', 'option', 'treeitem']);
 const ELSEWHERE = new Set(['banner', 'navigation', 'contentinfo', 'search']);
 /** What an editor can do, and what it shows to be chosen there. */
 const TOOLS = new Set(['toolbar']);
+const BARS = new Set([...TOOLS, 'menubar']);
 const OPTIONS = new Set(['option']);
 const DIALOGS = new Set(['dialog', 'alertdialog']);
 /**
@@ -76,7 +77,10 @@ export function pressSummary(snapshot: string, control: string, hasFields = fals
   const details = detailsOf(text, hasFields, item !== undefined);
   // "Delete" says nothing without what it deletes, whatever else the page tells.
   const thing = item ?? widest(around.filter(({ hasLike }) => hasLike));
-  if (!thing) return details;
+  if (!thing) {
+    const opened = openBeneath(snapshot, control);
+    return details.includes(opened) ? details : [opened, details].filter(Boolean).join('\n');
+  }
   const name = thing.own.length > LONGEST_REMARK ? oneLine(thing.own, LONGEST_REMARK) : thing.own;
   if (item) return details || name;
   if (name.includes(details)) return name;
@@ -105,12 +109,6 @@ export const thingBeside = (snapshot: string, control: string): string =>
 
 /** The heading under which a control stands, such as the name over a chat. */
 export function headingOver(snapshot: string, control: string): string {
-  const headingIn = ({ role, text, inside }: Part): string => {
-    if (role === 'heading') return text?.trim() ?? '';
-    // A thing of a list, a message and what stands at the side have headings of their own.
-    const isOther = ITEMS.has(role) || MESSAGES.has(role) || ELSEWHERE.has(role) || role === 'complementary';
-    return isOther ? '' : inside.map(headingIn).find(Boolean) || '';
-  };
   let part = partsOf(snapshot).find(({ reference }) => reference === control);
   for (; part?.above && !DIALOGS.has(part.role); part = part.above) {
     const before = part.above.inside.slice(0, part.above.inside.indexOf(part));
@@ -118,6 +116,36 @@ export function headingOver(snapshot: string, control: string): string {
     if (heading) return heading;
   }
   return '';
+}
+
+/** The heading of what is open beneath a bar of buttons. "Delete" over a letter is about that letter. */
+export function openBeneath(snapshot: string, control: string): string {
+  let part = partsOf(snapshot).find(({ reference }) => reference === control);
+  while (part && !BARS.has(part.role)) part = part.above ?? undefined;
+  for (; part?.above && !DIALOGS.has(part.role); part = part.above) {
+    const at = part.above.inside.indexOf(part);
+    const [before, after] = [part.above.inside.slice(0, at), part.above.inside.slice(at + 1)];
+    if (before.some(headingIn)) return '';
+    const heading = after.map(headingIn).find(Boolean);
+    if (heading) return heading;
+  }
+  return '';
+}
+
+/** The first heading of a part, but for those of a list's things, a message or what stands at the side. */
+function headingIn({ role, text, inside }: Part): string {
+  if (role === 'heading')
+    return (
+      text?.trim() ||
+      oneLine(
+        inside
+          .filter((one) => one.role !== 'button')
+          .map(allTextOf)
+          .join(' '),
+      )
+    );
+  const isOther = ITEMS.has(role) || MESSAGES.has(role) || ELSEWHERE.has(role) || role === 'complementary';
+  return isOther ? '' : inside.map(headingIn).find(Boolean) || '';
 }
 
 /** What a dialog says itself around a control that lies in it, without the page behind. */

@@ -11,6 +11,7 @@ import {
   openedOn,
   reviewedContent,
 } from './commitment.ts';
+import { changeBeneath } from './what-changed.ts';
 
 const MAILS = `- list [ref=e1]:
   - listitem [ref=e2]:
@@ -937,4 +938,36 @@ test.each<[string, string, (readonly [press: string, popup: string])[], string]>
   expect(reviewedContent(last, seen, openedOn(last, seen, before))).toEqual([
     { label: 'On the page', value: shown },
   ]);
+});
+
+test('a button over an open letter is about that letter, and no longer holds once another one is open', () => {
+  const webmail = (subject: string) => ({
+    url: 'https://mail.example/',
+    document: 1,
+    at: 0,
+    fieldState: [{ target: 'e8', value: '1' }] as unknown as FieldState,
+    forms: [],
+    frames: {},
+    snapshot: `- generic [ref=e1]:
+  - table [ref=e2]:
+    - row "Tom Recipe" [ref=e3]
+    - row "Choir Newsletter" [ref=e4]
+  - textbox "Current page" [ref=e8]: "1"
+  - generic [ref=e5]:
+    - toolbar "Letter" [ref=e6]:
+      - button "Delete" [ref=e7]
+    - iframe [ref=e9]:
+      - main [ref=f1e1]:
+        - heading [level=2] [ref=f1e2]:
+          - text: ${subject}
+          - button "Open" [ref=f1e3]`,
+  });
+  const press = { proposal: { tool: 'browser_click' }, args: { target: 'e7' } } as Parameters<
+    typeof reviewedContent
+  >[0];
+  const seen = webmail('Newsletter');
+  expect(reviewedContent(press, seen)[0]).toEqual({ label: 'On the page', value: 'Newsletter' });
+  const action = { tool: 'browser_click', args: { target: 'e7' }, effect: 'commit' } as const;
+  expect(changeBeneath(action, seen, webmail('Newsletter'))).toBeNull();
+  expect(changeBeneath(action, seen, webmail('Recipe'))).toBe('heading');
 });

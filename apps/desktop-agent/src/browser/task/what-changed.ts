@@ -14,7 +14,7 @@ import {
 import type { FormReading, LeftField, MenuPlace } from '../session/surroundings.in-page.ts';
 import { fieldsAfter } from '../targets/action-batch.ts';
 import { type FieldState, holdsText } from '../targets/field-state.ts';
-import { hasPrice, itemBeside, MESSAGES, pricesBeside, shapeOf } from './around-control.ts';
+import { hasPrice, itemBeside, MESSAGES, openBeneath, pricesBeside, shapeOf } from './around-control.ts';
 import { clocksIn, isSameButForClocks, withoutClocks } from './clocks.ts';
 import { withoutSaveNotes } from './save-notes.ts';
 
@@ -207,6 +207,9 @@ function changeAround(
     if (commits && was.menu !== null && (again !== reference || hasMoved(was.menu, before, now)))
       return 'control';
     if (!isSame(was.surroundings, is.surroundings)) return 'surroundings';
+    const isAboutOpen = commits || effect === 'prepare';
+    if (isAboutOpen && !isSame(openBeneath(before.snapshot, reference), openBeneath(now.snapshot, again)))
+      return 'heading';
     const form = formOf(before.forms, reference);
     const sameForm = formOf(now.forms, again);
     if (
