@@ -8,6 +8,7 @@ const PERSONAL_DATA = Object.freeze({
   permissions: 'what you had allowed',
   cookies: 'your cookie settings',
   credentials: 'your saved sign-ins',
+  details: 'your saved cards and identity details',
   connections: 'your connected apps',
   tabs: 'the tabs you had open',
   automations: 'your automations',

@@ -1,8 +1,9 @@
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 
+import { onDamage } from '#common/storage/damage-reports.ts';
 import { createCredentialFile } from '../profile/credentials/credential-file.ts';
 import { createFakeSecrets } from '../profile/credentials/fake-secrets.ts';
 import { createSealedTexts } from '../profile/credentials/sealed-texts.ts';
@@ -43,6 +44,28 @@ test.each([
   [undefined, null],
 ])('%s belongs to %s', (address, origin) => {
   expect(normalizePasswordOrigin(address)).toBe(origin);
+});
+
+test('passwords whose key is gone are set aside, and others can be saved; they are back with their key', async () => {
+  const { records, secrets, storage } = open();
+  const told = vi.fn();
+  onDamage(told);
+  await records.change(ada, () => [login]);
+  secrets.key = 2;
+  secrets.lost.add(1);
+  expect(await records.read(ada)).toEqual([]);
+  expect([told.mock.calls, storage.isReady()]).toEqual([[['credentials']], true]);
+  const other = { ...login, username: 'eve' };
+  await records.change(ada, (list) => [...list, other]);
+  expect(await records.read(ada)).toEqual([other]);
+
+  secrets.lost.clear();
+  secrets.lost.add(2);
+  expect(await records.read(ada)).toEqual([login]);
+  secrets.lost.clear();
+  secrets.lost.add(1);
+  expect(await records.read(ada)).toEqual([other]);
+  expect(told).toHaveBeenCalledOnce();
 });
 
 test('the list comes back as it was written, sealed, and belongs to one profile', async () => {

@@ -46,7 +46,7 @@ export function createFormUrlHistory(
     if (saved === undefined) return [];
     const { version, encrypted } = membersOf(saved);
     if (version !== 1 || !sealing) throw new Error('Saved form URLs are unavailable.');
-    const rows = await unseal(sealing, encrypted);
+    const rows = (await unseal(sealing, encrypted)) ?? [];
     if (!Array.isArray(rows)) throw new Error('Invalid saved form URLs.');
     return rows.filter(isUsable).slice(0, MOST_ROWS);
   }

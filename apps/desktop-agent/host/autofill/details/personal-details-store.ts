@@ -1,7 +1,9 @@
 // What a person has saved for website forms, in `personal-details.json` of their profile.
+import { copyFile } from 'node:fs/promises';
 import { join } from 'node:path';
 
 import { atomicWrite } from '#common/storage/atomic-write.ts';
+import { reportDamage } from '#common/storage/damage-reports.ts';
 import {
   type PersonalDetailField,
   type PersonalDetails,
@@ -41,8 +43,20 @@ export function createPersonalDetailsStore(profileFolder: string, sealing?: Seal
       throw new Error('Invalid saved autofill format.');
     if (!encrypted) return validatePersonalDetails(open);
     if (!sealing) throw new Error('Unlock secure storage to access saved autofill details.');
-    return validatePersonalDetails({ ...open, ...membersOf(await unseal(sealing, encrypted)) });
+    const secrets = await unseal(sealing, encrypted);
+    if (secrets === undefined) await setAsideSecrets(encrypted);
+    return validatePersonalDetails({ ...open, ...membersOf(secrets) });
   }
+
+  /** Goes on with what is open. A copy of the file keeps what nobody can read any more. */
+  const setAsideSecrets = (unreadable: unknown) =>
+    fileChanges.run(file, async () => {
+      const { encrypted, ...others } = membersOf(await readJsonFile(file));
+      if (encrypted !== unreadable) return;
+      await copyFile(file, `${file}.corrupt-${Date.now()}`);
+      await atomicWrite(file, JSON.stringify(others));
+      reportDamage('details');
+    });
 
   async function write(given: unknown): Promise<PersonalDetails> {
     const details = validatePersonalDetails(given);

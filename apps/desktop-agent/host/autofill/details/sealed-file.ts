@@ -3,6 +3,7 @@ import { readFile } from 'node:fs/promises';
 
 import { createFileQueue } from '#common/storage/file-queue.ts';
 import { errorCode } from '#shared/coded-error.ts';
+import { isUnreadable } from '../../profile/credentials/secure-storage-error.ts';
 
 /** The protected storage, as far as these stores need it. */
 export interface Sealing {
@@ -30,6 +31,12 @@ export async function seal({ encrypt }: Sealing, value: unknown): Promise<string
   return Buffer.from(await encrypt(JSON.stringify(value))).toString('base64');
 }
 
+/** Undefined for what nobody can open any more, as its key is gone. */
 export async function unseal({ decrypt }: Sealing, sealed: unknown): Promise<unknown> {
-  return JSON.parse(await decrypt(Buffer.from(String(sealed), 'base64')));
+  try {
+    return JSON.parse(await decrypt(Buffer.from(String(sealed), 'base64')));
+  } catch (error) {
+    if (isUnreadable(error)) return undefined;
+    throw error;
+  }
 }

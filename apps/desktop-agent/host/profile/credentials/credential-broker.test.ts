@@ -133,6 +133,17 @@ test('what cannot be read any more is told and kept', async () => {
   expect(await itemsInFile()).toEqual({ [`${profileId}:jira`]: item });
 });
 
+test('a secret whose key is gone is told as that, and can be had anew, without a word about the storage', async () => {
+  enabled = true;
+  const { ask } = await startHost();
+  await ask('set', 'orvan_broker', { refresh: 'old' });
+  secrets.key = 2;
+  secrets.lost.add(1);
+  expect(await ask('get', 'orvan_broker')).toEqual({ ok: true, value: null, credentialInvalid: true });
+  await ask('set', 'orvan_broker', { refresh: 'new' });
+  expect(await ask('get', 'orvan_broker')).toEqual({ ok: true, value: { refresh: 'new' } });
+});
+
 test('a secret sealed with an old key is sealed again, unless it was replaced meanwhile', async () => {
   enabled = true;
   const { ask } = await startHost();

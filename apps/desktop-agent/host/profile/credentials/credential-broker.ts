@@ -10,7 +10,7 @@ import {
   SECURE_CREDENTIAL_SERVICES,
 } from '#shared/processes/credentials.ts';
 import type { RuntimeRequest } from '#shared/processes/messages.ts';
-import type { Secrets } from '#shell/types/index.ts';
+import type { Decrypted, Secrets } from '#shell/types/index.ts';
 import {
   type CredentialFile,
   isSealedUnasked,
@@ -20,7 +20,7 @@ import {
   withoutItem,
 } from './credential-file.ts';
 import type { SecureStorage } from './secure-storage.ts';
-import { classifySecureStorageError } from './secure-storage-error.ts';
+import { classifySecureStorageError, isUnreadable } from './secure-storage-error.ts';
 
 /** Which step an operation has reached, and what it has seen that nobody else may see. */
 interface Trace {
@@ -75,7 +75,7 @@ export function createCredentialBroker(options: {
       const opened = isSealedUnasked(key)
         ? storage.unasked.open(sealed)
         : storage.decryptSecureString(sealed);
-      const { text, reencrypt } = await opened;
+      const { text, reencrypt } = await opened.catch(whereReadable);
       const value = parseJson(text);
       if (value === undefined) return { ok: true, value: null, credentialInvalid: true };
       trace.secrets.push(text, ...credentialDebugSecrets(value));
@@ -187,6 +187,12 @@ export function createCredentialBroker(options: {
 
 function failure(code: CredentialFailure['code'], error: string, retryable = false): CredentialFailure {
   return { ok: false, code, error, retryable };
+}
+
+/** Nothing in place of what nobody can open any more: whoever kept it there gets it anew. */
+function whereReadable(error: unknown): Decrypted {
+  if (isUnreadable(error)) return { text: '', reencrypt: false };
+  throw error;
 }
 
 /** A table's own member of that name, which comes from another process. */

@@ -78,6 +78,22 @@ export function updateReencryptedCredential(
   return store.items[key] === read ? withItem(store, key, replacement) : store;
 }
 
+/** Stands behind the storage key of what was set aside, before the time of that. */
+const SET_ASIDE = ':unreadable-';
+
+/** The storage keys of what was set aside of a secret, the latest first. */
+export const setAsideOf = ({ items }: CredentialItems, key: string): readonly string[] =>
+  Object.keys(items)
+    .filter((name) => name.startsWith(key + SET_ASIDE))
+    .sort()
+    .reverse();
+
+/** Sets a secret aside that can't be opened, unless it was replaced or removed meanwhile. */
+export function withSetAside(store: CredentialItems, key: string, unreadable: string): CredentialItems {
+  if (store.items[key] !== unreadable) return store;
+  return withItem(withoutItem(store, key), `${key}${SET_ASIDE}${Date.now()}`, unreadable);
+}
+
 /**
  * Gives a profile the secrets that once belonged to none: the profile that finds them keeps them, unless it
  * has its own.

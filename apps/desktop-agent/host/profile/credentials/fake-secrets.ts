@@ -6,6 +6,8 @@ export interface FakeSecrets extends Secrets {
   failure: FailureCode | undefined;
   /** Raised by a test to make everything sealed before it old. */
   key: number;
+  /** The keys that are gone, so that nobody can open what they have sealed. */
+  readonly lost: Set<number>;
   /** How often the person might have been asked. */
   uses: number;
 }
@@ -14,14 +16,17 @@ export function createFakeSecrets(): FakeSecrets {
   const fake: FakeSecrets = {
     failure: undefined,
     key: 1,
+    lost: new Set(),
     uses: 0,
     backend: async () => 'key-file',
     encrypt: async (text) => attempt(() => Uint8Array.of(fake.key, ...Buffer.from(text).map(hide))),
-    decrypt: async ([key, ...hidden]) =>
-      attempt(() => ({
-        text: Buffer.from(hidden.map(hide)).toString(),
-        reencrypt: key !== fake.key,
-      })),
+    decrypt: async ([key = 0, ...hidden]) =>
+      fake.lost.has(key)
+        ? { ok: false, code: 'gone', message: 'Its key is gone.' }
+        : attempt(() => ({
+            text: Buffer.from(hidden.map(hide)).toString(),
+            reencrypt: key !== fake.key,
+          })),
     unasked: {
       encrypt: async (text) => ({ ok: true, value: Uint8Array.of(0, ...Buffer.from(text).map(hide)) }),
       decrypt: async ([key, ...hidden]) =>

@@ -11,6 +11,11 @@ export interface SecureStorageFailure {
   readonly error: string;
 }
 
+/** The code of what nobody can open any more: it is damaged, or its key is gone. The storage itself works. */
+export const UNREADABLE = 'SECURE_STORAGE_UNREADABLE';
+
+export const isUnreadable = (error: unknown): boolean => errorCode(error) === UNREADABLE;
+
 const UNAVAILABLE = /(?:secure storage|keychain).*(?:unavailable|not available|unsupported)/is;
 const DENIED = /denied|cancelled|canceled|not allowed|authorization failed/i;
 

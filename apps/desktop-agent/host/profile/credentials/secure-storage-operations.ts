@@ -3,6 +3,7 @@ import { randomUUID } from 'node:crypto';
 import { codedError } from '#shared/coded-error.ts';
 import type { SecureStorageRecoveryAction } from '#shared/processes/credentials.ts';
 import type { Decrypted, Failure, FailureCode, Outcome, Secrets } from '#shell/types/index.ts';
+import { isUnreadable, UNREADABLE } from './secure-storage-error.ts';
 
 /** The system's protected storage. Any of these may have the system ask the person for permission. */
 export interface SecureStorageOperations {
@@ -24,6 +25,7 @@ const CODES: Partial<Record<FailureCode, string>> = {
   cancelled: 'SECURE_STORAGE_DENIED',
   unavailable: 'SECURE_STORAGE_UNAVAILABLE',
   unsupported: 'SECURE_STORAGE_UNAVAILABLE',
+  gone: UNREADABLE,
 };
 
 export function createSecureStorageOperations(
@@ -54,7 +56,7 @@ export function createSecureStorageOperations(
       if (failures === failuresBefore) failing = false;
       return outcome.value;
     } catch (error) {
-      noteFailure();
+      if (!isUnreadable(error)) noteFailure();
       throw error;
     } finally {
       underWay -= 1;

@@ -1,6 +1,7 @@
 import { codedError, failureFacts } from '#shared/coded-error.ts';
 import type { Decrypted, Outcome, Secrets } from '#shell/types/index.ts';
 import { adoptLegacyItems, type CredentialFile, isSealedUnasked } from './credential-file.ts';
+import { isUnreadable, UNREADABLE } from './secure-storage-error.ts';
 import { createSecureStorageOperations, type SecureStorageOperations } from './secure-storage-operations.ts';
 import { createSecureStorageSetup, type SecureStorageSetup } from './secure-storage-setup.ts';
 
@@ -35,7 +36,7 @@ export function createSecureStorage(options: {
     try {
       return await operation();
     } catch (error) {
-      setup.defer(failureFacts(error).secureStorageRecoveryAction);
+      if (!isUnreadable(error)) setup.defer(failureFacts(error).secureStorageRecoveryAction);
       throw error;
     }
   }
@@ -67,7 +68,7 @@ export function createSecureStorage(options: {
 async function valueIn<Value>(outcome: Promise<Outcome<Value>>): Promise<Value> {
   const result = await outcome;
   if (result.ok) return result.value;
-  throw codedError('SECURE_STORAGE_SETUP_REQUIRED', result.message);
+  throw codedError(result.code === 'gone' ? UNREADABLE : 'SECURE_STORAGE_SETUP_REQUIRED', result.message);
 }
 
 /** What becomes of the secrets when a profile becomes active. */

@@ -1,4 +1,4 @@
-import { link, mkdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { link, mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import type { Outcome } from '../../types/index.ts';
 import { KEY_BYTES, type KeyKeeper } from './key-keeper.ts';
@@ -9,8 +9,9 @@ export function createKeyFile(path: string): KeyKeeper {
     try {
       const key = await readFile(path);
       if (key.length === KEY_BYTES) return { ok: true, value: key };
-      // A new key would make everything sealed so far unreadable for good.
-      return failure(new Error('The key for stored secrets is damaged.'));
+      // Nothing that it has sealed can be opened any more, and nothing new could be sealed.
+      await rename(path, `${path}.corrupt-${Date.now()}`);
+      return { ok: true, value: undefined };
     } catch (error) {
       return isMissing(error) ? { ok: true, value: undefined } : failure(error);
     }

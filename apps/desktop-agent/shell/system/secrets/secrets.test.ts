@@ -1,4 +1,4 @@
-import { mkdtemp, readFile, rm, stat } from 'node:fs/promises';
+import { mkdtemp, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
@@ -31,10 +31,18 @@ test('a secret is opened by the key that sealed it, and by nothing else', async 
 
   const changed = Uint8Array.from(sealed.value);
   changed[changed.length - 1] = (changed.at(-1) ?? 0) ^ 1;
-  expect(await afterRestart.decrypt(changed)).toMatchObject({ ok: false, code: 'failed' });
+  expect(await afterRestart.decrypt(changed)).toMatchObject({ ok: false, code: 'gone' });
   await rm(keyPath);
   const withoutKey = createSecrets([createKeyFile(keyPath)]);
-  expect(await withoutKey.decrypt(sealed.value)).toMatchObject({ ok: false, code: 'failed' });
+  expect(await withoutKey.decrypt(sealed.value)).toMatchObject({ ok: false, code: 'gone' });
+});
+
+test('after a damaged key, as a full disk leaves one, secrets are sealed with a new one', async () => {
+  await writeFile(keyPath, '');
+  const secrets = createSecrets([createKeyFile(keyPath)]);
+  const sealed = await secrets.encrypt('one');
+  if (!sealed.ok) throw new Error('Not sealed.');
+  expect(await secrets.decrypt(sealed.value)).toMatchObject({ value: { text: 'one' } });
 });
 
 test('a keyring that comes later takes the secrets over, and its key never lies in a file', async () => {

@@ -46,7 +46,7 @@ export function createSecrets(keepers: readonly KeyKeeper[]): Omit<Secrets, 'una
       if (!key.ok) return key;
       const text = open(sealed, key.value);
       if (text === undefined)
-        return failure('failed', 'The secret is damaged or was sealed with another key.');
+        return failure('gone', 'The secret is damaged, or was sealed with a key that is gone.');
       return { ok: true, value: { text, reencrypt: keeper !== (await current()) } };
     },
   });
