@@ -76,7 +76,11 @@ async function open(pages: Record<string, TestPage>) {
     authorize,
     seal: async (text) => Buffer.from(text),
     unseal: async (sealed) => Buffer.from(sealed).toString(),
-    setup: () => {},
+    setup(enabled) {
+      world.policy = { enabled };
+      readyAt = '';
+      page.send('orvan-browser-page:passwords-settings-changed');
+    },
     onAuthentication: () => {},
     ipc,
     // The person is never too quick for an offer.
@@ -182,6 +186,20 @@ test('a login that worked is saved, and filled in the next time by its owner', a
   await expect.poll(() => textIn('#password')).toBe('secret one');
   expect(await textIn('#name')).toBe('ada');
   expect(authorize.mock.lastCall).toEqual([{ kind: 'fill', origin: site.origin }]);
+});
+
+test('a password that was typed before its saving was enabled is offered to be saved as well', async () => {
+  const { site, world, press, load, type, click, reach } = await open({});
+  world.policy = { enabled: false, offerSetup: true };
+  await load(`${site.origin}/login`);
+  await type('#name', 'ada');
+  await type('#password', 'secret');
+  await press('Enable');
+  await vi.waitUntil(() => world.policy.enabled);
+  await reach(site.origin);
+  await click('#send');
+  await press('Save');
+  await expect.poll(() => world.list).toMatchObject([{ username: 'ada', password: 'secret' }]);
 });
 
 test('whoever has gone to the offered accounts and then writes a name writes it in the field', async () => {

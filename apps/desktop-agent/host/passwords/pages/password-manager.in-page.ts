@@ -90,6 +90,8 @@ export function installWebsitePasswordManager(
   const SUBMITTER_WAIT_MS = 8_000;
   const SUBMITTER_LOOK_MS = 50;
 
+  /** The fields that were typed in, also before the person has agreed to have passwords saved. */
+  const edited = new WeakSet<Element>();
   let passwordSetupEpoch = 0;
   let stopWebsitePasswordManager = () => {};
 
@@ -131,6 +133,9 @@ export function installWebsitePasswordManager(
       whenever,
     );
     document.addEventListener('keydown', (event) => isOfferKey(event) && ask(event), whenever);
+    const noteEdited = ({ isTrusted, target }: Event) =>
+      isTrusted && target instanceof HTMLInputElement && edited.add(target);
+    document.addEventListener('input', noteEdited, whenever);
   }
 
   const isOfferKey = (event: KeyboardEvent) => event.isTrusted && event.altKey && event.key === 'ArrowDown';
@@ -138,7 +143,6 @@ export function installWebsitePasswordManager(
   function manage(setup: Partial<PageSetup>, tell: Tell, signal: AbortSignal): void {
     const forms = readForms();
     const { scopeOf, visible, allowedForm, usernameField } = forms;
-    const edited = new WeakSet<Element>();
     let target: Offer | undefined;
     /** The field that is about to be offered something. */
     let asking: Element | undefined;
