@@ -6,10 +6,11 @@ import { withHelper } from '#shared/browser/with-helper.ts';
 import { oneLine } from '#shared/text/one-line.ts';
 import { isFilledIn } from '../native/filled-in.ts';
 import { inFrames } from '../safety/bounded-read.ts';
-import { focusedReference } from '../session/snapshot-text.ts';
+import { findNode, focusedReference } from '../session/snapshot-text.ts';
 import { lastWriting, noteWriting } from '../targets/field-state.in-page.ts';
 import { type FieldState, type FieldStateEntry, holdsText } from '../targets/field-state.ts';
 import { keepPlace, returnPlace } from '../targets/own-place.in-page.ts';
+import { dialogWords } from './around-control.ts';
 import type { ActionArguments } from './execute.ts';
 import type { Observation, RunState } from './run-state.ts';
 
@@ -247,6 +248,19 @@ export function droppedTexts(
     const mustAsk = (isCorrected && work.isAddition) || (isLost && isShorter);
     return isCorrected || isLost ? [{ field, next, mustAsk }] : [];
   });
+}
+
+/** How pages warn in a dialog of their own before something that is written there goes. */
+const DISCARDS =
+  /unsaved|not (?:been )?saved|discard|(?:lose|lost)\b|verwerf|(?:nicht |un)gespeichert|verloren|non (?:enregistr|sauvegard)|sin guardar|descart|non salvat|scart|niet (?:opgeslagen|bewaard)|保存されて|破棄/i;
+const KEEPS =
+  /^(?:cancel|no|stay|keep editing|continue editing|go back|abbrechen|nein|bleiben|weiter bearbeiten|annuler|non|cancelar|annulla|annuleren|キャンセル)$/i;
+
+/** Whether a press may answer the page's question that what was written there may go. */
+export function mayDiscard({ snapshot }: Pick<Observation, 'snapshot'>, { tool, args }: Change): boolean {
+  const { target = '' } = args;
+  const name = findNode(snapshot, target)?.text?.trim() ?? '';
+  return tool === 'browser_click' && DISCARDS.test(dialogWords(snapshot, target)) && !KEEPS.test(name);
 }
 
 /**

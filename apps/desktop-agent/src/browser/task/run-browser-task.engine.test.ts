@@ -1479,6 +1479,21 @@ test('what the page asks in a dialog of its own after an approved press is put b
   expect(await task.approve(asked)).toMatchObject({ ok: true });
 });
 
+test('whether a letter of the person may go is theirs to say, also where the page asks in a dialog of its own', async () => {
+  const html = `<h1>New mail</h1><textarea aria-label="Letter">Dear Bo, the key is</textarea>
+    <button onclick="box.hidden = false">Inbox</button><div role="dialog" id="box" hidden>You have unsaved changes.
+    <button onclick="document.body.textContent = '3 unread'">Discard</button><button>Cancel</button></div>`;
+  await using task = await openTask(html, [
+    click('navigate', 'Inbox'),
+    click('navigate', 'Discard'),
+    done('3 unread'),
+  ]);
+  const asked = await task.run({ readOnly: true });
+  expect(asked).toMatchObject({ reason: 'permission_required', subject: { what: 'Press “Discard”' } });
+  expect(await task.page.getByLabel('Letter').inputValue()).toBe('Dear Bo, the key is');
+  expect(await task.approve(asked)).toMatchObject({ ok: true });
+});
+
 test('a button that shows only under the pointer can be approved', async () => {
   const button = '<button onclick="this.parentElement.remove()"></button>';
   const html = `<style>li:not(:hover) button { display: none } button::after { content: '✖' }</style>

@@ -34,7 +34,7 @@ import {
   wasNotDispatched,
 } from './execute.ts';
 import { observe } from './observe.ts';
-import { droppedTexts, hasTheirWordsSince, hasWrittenSince, standingText } from './own-words.ts';
+import { droppedTexts, hasTheirWordsSince, hasWrittenSince, mayDiscard, standingText } from './own-words.ts';
 import {
   nextProposal,
   refuseAction,
@@ -200,7 +200,10 @@ async function reviewAndAct(run: BrowserRun, planned: ValidStep): TurnEnd {
     });
   const stranger = TYPING_TOOLS.has(proposal.tool) && strangerToSecret(run, args);
   if (stranger) return ask(`This enters a secret of yours on a website that you haven’t named: ${stranger}`);
-  const dropped = droppedTexts(run, { tool: proposal.tool, args }).find(({ mustAsk }) => mustAsk);
+  const input = { tool: proposal.tool, args };
+  if (mayDiscard(run.observation, input) && holdsOthersWords(run))
+    return ask('The page asks this because of something there that isn’t saved.');
+  const dropped = droppedTexts(run, input).find(({ mustAsk }) => mustAsk);
   // A model that has been told and repeats itself may still have meant to add something.
   if (dropped) {
     const standing = standingText(dropped.field);
