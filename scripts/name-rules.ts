@@ -99,7 +99,7 @@ const SHORTEST_NAME = 7;
 const LOOK_ALIKES = new Set(
   `advanced ai_response attrGet batched browser_page_close browser_page_closed checker contentHash contentId
   contentsId credentials_required district exiting explorer findText font/otf font/ttf forking
-  GetLayout google_ hanging is-connection is-progress junction mousemove node:v8 objectId onChanged
+  GetLayout google_ hanging is-connection is-progress junction markiere mousemove node:v8 objectId onChanged
   onConversationChanged onNewTab orderId organizer overflow-x passwrod pasword pinterest pointerover
   pooling previewMs readBigUInt64BE recent_task_navigation_completed recent_task_navigation_started
   repairedSteps replacing requestor resolveTxt reversed sequencer serverUrl sessionid snapshotMs state_changed

@@ -232,10 +232,11 @@ function createReplacer(secrets: readonly string[], isSure = (_secret: string) =
 }
 
 /**
- * Whether digits are a part of a longer number, such as order 4711-0815. A secret that is written so is known
- * as a whole.
+ * Whether digits are a part of a longer number, such as order 4711-0815 or 1250.40. A secret that is written so is known as
+ * a whole.
  */
-const isPartOfNumber = (before: string, after: string) => /\d-$/.test(before) || /^-\d/.test(after);
+const isPartOfNumber = (before: string, after: string) =>
+  /\d-$/.test(before) || /^(?:-\d|[.,]\d\d?(?!\d))/.test(after);
 
 const SPOKEN_OF = new RegExp(SECRET_NAMES, 'i');
 export const isUnlikeOthers = (secret: string) =>

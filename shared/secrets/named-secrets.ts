@@ -43,7 +43,7 @@ const WORD = new RegExp(
 const IS_SPELLED = new RegExp(`^${SPELLED}$`, 'iu');
 
 const UNIT =
-  /^[ \t]?(?:[€$£%]|(?:euros?|eur|dollars?|usd|pounds?|gbp|chf|bucks|[kcm]?m|km|kg|[gmk]b|mbit|ms|k?hz|min(?:ute)?s?|se[ck](?:ond)?s?|hours?|h|uhr|o['’]clock|[ap]m|days?|weeks?|months?|years?|people|persons?|guests?|words?|pages?|seats?|characters?|digits?|letters?|rows?|times|bytes|yen|tage|wochen|monate|jahre|stunden|minuten|personen|leute|gäste|wörter|seiten|zeichen|ziffern|personas|personnes|(?:failed )?(?:log-?ins|users|accounts|attempts|resets|requests|lines|items|customers|members|devices|codes|passwords)|nutzer|konten|zeilen|watts?|[km]bits?|megabits|pieces|(?:an?|per|each|every|pro|im) (?:day|night|week|month|year|tag|woche|monat|jahr)|degrees|square|long|wide|high|tall|deep|lang|breit|hoch|tief)(?![\p{L}\d])|(?:x|by) \d)/iu;
+  /^[ \t]?(?:[€$£%]|(?:euros?|eur|dollars?|usd|pounds?|gbp|chf|bucks|[kcm]?m|km|k?g|[cm]?l|lbs?|oz|[gmk]b|mbit|ms|k?hz|min(?:ute)?s?|se[ck](?:ond)?s?|hours?|h|uhr|o['’]clock|[ap]m|days?|weeks?|months?|years?|people|persons?|guests?|words?|pages?|seats?|characters?|digits?|letters?|rows?|times|bytes|yen|tage|wochen|monate|jahre|stunden|minuten|personen|leute|gäste|wörter|seiten|zeichen|ziffern|personas|personnes|(?:failed )?(?:log-?ins|users|accounts|attempts|resets|requests|lines|items|customers|members|devices|codes|passwords)|nutzer|konten|zeilen|watts?|[km]bits?|megabits|pieces|(?:an?|per|each|every|pro|im) (?:day|night|week|month|year|tag|woche|monat|jahr)|degrees|square|long|wide|high|tall|deep|lang|breit|hoch|tief)(?![\p{L}\d])|(?:x|by|[*×÷]|(?:divided|multiplied) by|times|minus|mal|geteilt durch) \d)/iu;
 const CURRENCY = /(?:[€$£]|(?<!\p{L})(?:eur|usd|gbp|chf))[ \t]?$/iu;
 /** "1200 euro", "CHF 1200", "1200 square feet" */
 export const isAmount = (before: string, after: string) => UNIT.test(after) || CURRENCY.test(before);
@@ -77,6 +77,22 @@ const READ_OFF =
 /** "The dishwasher has code E-24": people have other codes, and so have locks. */
 const THING_GIVES =
   /(?<!\p{L})(?:machine|(?:dish)?washer|dryer|oven|fridge|freezer|boiler|heat(?:er|ing)|printer|car|engine|tv|console|playstation|xbox|camera|netflix|\p{L}*maschine|\p{L}*spüler|trockner|ofen|herd|heizung|drucker|auto|fernseher)(?: (?:has|gives|says|hat|gibt))(?: me| mir)?(?: the| an?| den| einen)?(?: \p{L}+)? code:? ["'“„]?$/iu;
+/**
+ * "Which town has the code 50667?", "look up the currency with the code 978": who asks what has a code takes it from a list
+ * that everybody may read, unless such a thing is opened with one.
+ */
+const ASKED_ABOUT =
+  /(?<!\p{L})(?:which|what|welche[rsmn]?|(?:what|which|who|was|welches) (?:is|ist) (?:the|d(?:er|ie|as))|(?:look up|find|search(?: for)?|suche?|finde?) (?:the|an?|d(?:ie|en|as)))(?: (?!of |rooms? )\p{L}+){0,2} (?!of |rooms? )(\p{L}+?)s? (?:has|have|uses?|is|with|hat|haben|mit|ist)(?: the| dem| den| der)? code:? ["'“„]?$/iu;
+const IS_OTHER_CODE = new RegExp(OTHER_CODES, 'iu');
+function isAskedAbout(word: string, before: string): boolean {
+  const [, thing] = ASKED_ABOUT.exec(before) ?? [];
+  return (
+    thing !== undefined &&
+    /^\d{2,6}$/.test(word) &&
+    IS_OTHER_CODE.test(`${thing} code`) &&
+    !AT_LOCK.test(before)
+  );
+}
 const MEANS = /^["'”“]? (?:means?|stands? for|bedeutet)(?!\p{L})/iu;
 const SHORT = /^(?:[a-z]{1,3}[-_]?)?\d{1,5}(?:-\d|[a-z])?$/i;
 /** Words for how a code is sent or shown to somebody, who enters it elsewhere. */
@@ -145,7 +161,7 @@ export function maskCandidates(
     if (!isNumber && !looksSecret(word) && !IS_SPELLED.test(word)) return found;
     if (isNumber && (isAmount(before, after) || DATE.test(word))) return found;
     if (POSTAL_IN_INDIA.test(before) || ISSUE.test(word) || isReadOff(word, before, after)) return found;
-    if (isError(word, before) || isBookingCode(before)) return found;
+    if (isError(word, before) || isBookingCode(before) || isAskedAbout(word, before)) return found;
     const between = text.slice(last, start);
     if (!isSecret({ word, before, after, between, isNumber }, start)) return found;
     last = start + word.length;

@@ -38,9 +38,9 @@ const IS_NAME_OF = new RegExp(
 );
 const maskNameOf = (text: string, mask: Mask) => text.replace(IS_NAME_OF, (word) => mask(word));
 
-/** "Log in with anna.berg and Biscuit", not "… and download the invoice" */
+/** "Log in with anna.berg and Biscuit", not "… and download the invoice"; "login is anna88 / Biscuit" */
 const BEHIND_USER =
-  /((?<!\p{L})(?:log|sign)[ -]?(?:me )?in (?:(?:to|at) [^!?\n]{1,40} )?(?:with|as|using) (?=\S{0,60}[._@\d]\S)\S{3,64}?(?:,| and| with| \/) ["'“„]?)(\p{L}{4,})(?=["'”.,;:!?)]*(?:\s|$))/giu;
+  /((?<!\p{L})(?:(?:log|sign)[ -]?(?:me )?in (?:(?:to|at) [^!?\n]{1,40} )?(?:with|as|using) (?=\S{0,60}[._@\d]\S)\S{3,64}?(?:,| and| with| \/)|log-?in(?: is| ist|:) (?=\S{0,60}[._@\d]\S)\S{3,64} \/) ["'“„]?)(\p{L}{4,})(?=["'”.,;:!?)]*(?:\s|$))/giu;
 const maskBehindUser = (text: string, mask: Mask) =>
   text.replace(BEHIND_USER, (whole, lead, word, at, all) => {
     const isLast = (IN_LOWER_CASE.test(word) ? ENDS_SENTENCE : ENDS).test(all.slice(at + whole.length));
@@ -75,10 +75,39 @@ const BEHIND_NAME = new RegExp(
 /** "The password seminar": a thing that has to do with passwords, but not in "Tell Tom the password bluewhale" */
 const BEFORE_THING =
   /(?<!(?<!\p{L})(?:tell|text|send|give|set|try|use|enter|type|with|and|sag|schreib|schick|gib|mit|und)(?: [^\s.!?]+){0,2} )(?<!\p{L})(?:the|an?|this|das|ein) $/iu;
+/**
+ * "Make the wifi password bold", "schreib das WLAN-Passwort darunter", "can you put our Netflix password lower": what is
+ * done with the text of it. How or where stands behind such a verb, not what the password is.
+ */
+const BEFORE_HOW = new RegExp(
+  String.raw`(?<!\p{L})(?:${[
+    'make|turn|keep|take|leave|move|want|need|colou?r|paint|mark|format|highlight|align|render|show|display|hide|delete|remove|erase|cut|print|write|put|spell',
+    'mache?|halte?|nimm|lass|verschieb|rücke?|färbe?|markiere?|formatiere?|zeige?|lösche?|entferne?|streiche?|drucke?|schreibe?|setze?|stelle?',
+    'rends|mets|écris|enlève|supprime|pon|haz|escribe|quita|borra|metti|rendi|scrivi|togli|maak|zet|schrijf|haal',
+  ].join(
+    '|',
+  )}) (?:(?:the|my|our|this|das|dein|mein|unser|dieses|le|mon|notre|la|mi|nuestra|il|het) )?(?:(?!(?:with|the|my|our|her|him|them|me|us|mir|uns|ihm|ihr|ihnen|mit|das) )\p{L}+[ -]){0,3}$`,
+  'iu',
+);
+/** "Kannst du das WLAN-Passwort größer machen?" */
+const HOW_IN_GERMAN = /^ (?:machen|schreiben|drucken|stellen|lassen|markieren|formatieren)(?!\p{L})/iu;
+/** "Put the wifi password sunflower on the sign", "make my new wifi password sunflower": there it is what. */
+const ONTO = /^ (?:in|into|on|onto|to|at|auf|an|ins?|ans?|sur|dans|en|su|op) /iu;
+const WRITES =
+  /(?<!\p{L})(?:want|need|print|write|put|drucke?|schreibe?|setze?|écris|mets|escribe|pon|scrivi|metti|schrijf|zet) [^.!?\n]*$/iu;
+const BEFORE_NEW = /(?<!\p{L})(?:new|neue[sn]?|nouveau|nueva|nuova|nieuwe?) [^.!?\n]*$/iu;
+const isWhat = (before: string, after: string) =>
+  BEFORE_NEW.test(before) || (WRITES.test(before) && ONTO.test(after));
+const isHow = (word: string, before: string, after: string) =>
+  IN_LOWER_CASE.test(word) &&
+  (HOW_IN_GERMAN.test(after) || (BEFORE_HOW.test(before) && (isAside(word) || !isWhat(before, after))));
+
 const maskBehindName = (text: string, mask: Mask) =>
   text.replace(BEHIND_NAME, (whole, lead, word, at, all) => {
     // "The password Anna gave me"
     const isSomebody = /^\p{Lu}/u.test(word) && !ENDS.test(all.slice(at + whole.length));
-    const isThing = IN_LOWER_CASE.test(word) && BEFORE_THING.test(all.slice(Math.max(0, at - 60), at));
-    return FOLLOWS.test(word) || isCode(word) || isSomebody || isThing ? whole : lead + mask(word);
+    const before = all.slice(Math.max(0, at - 60), at);
+    const isThing = IN_LOWER_CASE.test(word) && BEFORE_THING.test(before);
+    const isOther = isSomebody || isThing || isHow(word, before, all.slice(at + whole.length));
+    return FOLLOWS.test(word) || isCode(word) || isOther ? whole : lead + mask(word);
   });

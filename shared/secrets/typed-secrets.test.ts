@@ -82,6 +82,8 @@ function findsTheMarked(marked: string, find = secretsInMessage) {
 test.each([
   'The dishwasher shows code 4015, what is wrong?',
   'What does code 1099 on my tax form mean? Which city has the dialling code 0711?',
+  'Which town has the code 50667? Which currency has the code 978? Look up the airline with the code 220',
+  'Welches Land hat den Code 276? Welche Stadt hat den Code 80331?',
   'Find out what car fault code P0420 means. Was bedeutet Code 4015?',
   'My TV shows code {4821}, link it to my account. The default code {4711} is still set.',
   'What does a keycode do? The door keycode is {4471}.',
@@ -616,6 +618,14 @@ test.each([
   'Öffne Check24 und melde mich an',
   'Reset my password for Forever21. Which PIN does the Motel6 app want? See the folder Urlaub2026.',
   'Make the password seminar a page of its own',
+  // How or where a password stands is not what it is.
+  'Make the wifi password bold. Make our Netflix password red on the sign. Put the guest password lower',
+  'I want the wifi password thicker. Keep the router password secret, and take the email password away',
+  'Mach das WLAN-Passwort größer. Schreib das WLAN-Passwort kursiv. Nimm das WLAN-Passwort raus',
+  'Kannst du das WLAN-Passwort fett drucken? Lösche das alte Netflix-Passwort komplett',
+  'Mets le mot de passe wifi dessous. Pon la contraseña wifi grande. Maak het wifi wachtwoord vet',
+  'Put the wifi password {sunflower} on the sign. Make my new wifi password {butterfly}',
+  'Mein Pflegekassen-Login ist lind.k / {Rotkehlchen}',
 ])('a made-up word is a password where a message speaks of one: %j', (text) => findsTheMarked(text));
 
 test.each([
@@ -751,6 +761,16 @@ test.each([
   'The gate won’t open, it says code {4711}',
   'I can’t talk now, code: {4711}',
 ])('the number of an error is no secret: %j', (text) => findsTheMarked(text));
+
+test.each([
+  ['What is 1250 divided by 5?', 'What is 1250 divided by 5?'],
+  ['1250 g flour, 1250 ml milk', '1250 g flour, 1250 ml milk'],
+  ['I have 1250.40 left', 'I have 1250.40 left'],
+  ['Enter 1250, then 1250.', 'Enter hidden-secret-1, then hidden-secret-1.'],
+])('a PIN told before is no amount: %j', (message, shown) => {
+  const history = [{ role: 'user', message: 'My PIN is 1250' }];
+  expect(hideSecrets({ history, message }).question).toMatchObject({ message: shown });
+});
 
 test('in a record a secret is known by its name, whatever its form', () => {
   const record = {
