@@ -1,7 +1,13 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { WebsiteSource } from '../../../contracts/core/orvan-dialog.ts';
 import type { PageParts } from '../../page-parts.ts';
-import { createAddressSuggester, knownMachineUrl, suggestionRow, withActionRows } from './address-rows.ts';
+import {
+  begunSite,
+  createAddressSuggester,
+  knownMachineUrl,
+  suggestionRow,
+  withActionRows,
+} from './address-rows.ts';
 
 test('a machine where the person has been and a path on it are addresses, and other words are none', async () => {
   const visited = [
@@ -27,6 +33,15 @@ test('a machine where the person has been and a path on it are addresses, and ot
   expect(await open('or/other')).toBe('');
   expect(await open('wiki/team plan')).toBe('');
   expect(await open('wiki/team', true)).toBe('');
+});
+
+test.each([
+  ['https://nas.local:5001/photos', 'https://nas.local:5001'],
+  ['http://nas.local:5000/', 'http://nas.local:5000'],
+  ['https://nas.local/photos', 'https://nas.local'],
+])('the beginning of the host of %s is completed to %s', (url, site) => {
+  const known = suggestionRow({ source: 'history', url, highConfidenceNavigation: true });
+  expect(begunSite('na', [known])?.url).toBe(site);
 });
 
 test.each([

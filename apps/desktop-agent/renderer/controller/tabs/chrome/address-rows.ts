@@ -167,10 +167,10 @@ export function begunSite(
   if (!name || !site) return undefined;
   // A site on a port of its own isn't reached without it.
   const host = site.port ? `${name}:${site.port}` : name;
-  // It may have no secure page.
+  // It may have no secure page, and on a port of its own no other.
   const isKnownByHttpOnly =
     site.protocol === 'http:' && !rows.some(({ url }) => parseWebUrl(url)?.origin === `https://${site.host}`);
-  const url = directBrowserUrl(isKnownByHttpOnly ? `http://${host}` : host);
+  const url = directBrowserUrl(`${isKnownByHttpOnly ? 'http' : 'https'}://${host}`);
   return url ? { host, url } : undefined;
 }
 
