@@ -217,7 +217,7 @@ test('whoever has gone to the offered accounts and then writes a name writes it 
 
 test('accounts go when Tab leads to a field of another kind, and an Enter that was meant for them sends no form', async () => {
   const { site, page, world, findCard, load, click } = await open({
-    '/contact': `<form method="post" action="/sent"><input id="email" type="email"><input id="phone" type="tel">
+    '/contact': `<form method="post" action="/sent"><input id="email" type="email" autocomplete="username"><input id="phone" type="tel">
       <button>Send</button></form>`,
   });
   world.list = [{ origin: site.origin, username: 'ada', password: 'secret', createdAt: 1 }];

@@ -197,7 +197,7 @@ export function installWebsitePasswordManager(
 
     async function offer(field: Element, automatic = false): Promise<void> {
       const kind = forms.fieldKind(field);
-      if (!kind || !visible(field)) return;
+      if (!kind || !visible(field) || forms.isForContact(field)) return;
       const number = ++sequence;
       target = undefined;
       asking = field;

@@ -22,6 +22,7 @@ async function read(content: string, form = '<form method="post">') {
     const field = document.getElementById('x');
     return {
       kind: forms.fieldKind(field),
+      isForContact: forms.isForContact(field),
       sends: forms.loginSubmitter(forms.scopeOf(field))?.id,
       rejected: forms.rejectedField(field),
     };
@@ -55,6 +56,15 @@ test.each([
   ],
 ])('%s is for %s', async (content, kind) => {
   expect(await read(content)).toMatchObject({ kind });
+});
+
+test.each([
+  ['<input id="x" type="email">', false],
+  [`<input id="x" type="email"><input type="checkbox">${PASSWORD}`, false],
+  ['<input><input id="x" type="email"><input type="tel">', true],
+  ['<input id="x" type="email"><textarea></textarea>', true],
+])('the email field in %s is for the person’s contact details: %s', async (content, isForContact) => {
+  expect(await read(content)).toMatchObject({ isForContact });
 });
 
 test.each([

@@ -100,6 +100,19 @@ export function readSignInForms(shown: (element: Element) => boolean) {
     return isLogin && identifiers.length === 1 && identifiers[0] === field ? 'username' : undefined;
   }
 
+  /**
+   * Whether an email field belongs to an order, a letter or the like, for which the person's saved details are meant: it
+   * asks for more, and for no password.
+   */
+  function isForContact(field: HTMLInputElement): boolean {
+    const scope = scopeOf(field);
+    if (!(scope instanceof HTMLFormElement) || field.type !== 'email' || purposeOf(field) === 'username')
+      return false;
+    const texts = 'textarea, input:is([type="text"], [type="email"], [type="tel"], :not([type]))';
+    const asked = [...memberOf(scope, 'elements')].filter((one) => one.matches(texts) && shown(one));
+    return asked.length > 1 && !visibleFieldsOf(scope).some(isPassword);
+  }
+
   function usernameField(scope: FormScope): HTMLInputElement | undefined {
     const fields = visibleFieldsOf(scope);
     return (
@@ -179,6 +192,7 @@ export function readSignInForms(shown: (element: Element) => boolean) {
     isCredentialControl,
     credentialControls,
     fieldKind,
+    isForContact,
     usernameField,
     namedAccounts,
     loginPasswordField,
