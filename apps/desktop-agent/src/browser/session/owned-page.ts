@@ -9,6 +9,7 @@ import { releaseHandles } from '../targets/handles.ts';
 import { fillBeside, returnKeys, takeKeys } from '../targets/own-place.in-page.ts';
 import { promptAnswer } from './held-back.ts';
 import { withoutSensitiveValues } from './sensitive-values.ts';
+import { withoutIcons } from './snapshot-text.ts';
 import {
   editorKind,
   labelToClick,
@@ -70,6 +71,10 @@ export function createOwnedContext(page: Page, activeCall: () => ToolCall | null
   });
 }
 
+/** What anybody gets to read of a snapshot, be it a model or the person on a card. */
+const toldOf = async (page: Page, snapshot: string) =>
+  withoutIcons(await withoutSensitiveValues(page, snapshot));
+
 function createQuietPage(page: Page, activeCall: () => ToolCall | null): Page {
   /** The server asks for it after every snapshot, so it is read beside what else a snapshot needs. */
   let titleOfSnapshot: Promise<string> | null = null;
@@ -78,7 +83,7 @@ function createQuietPage(page: Page, activeCall: () => ToolCall | null): Page {
     const snapshot = await page.ariaSnapshot(options);
     titleOfSnapshot = page.title();
     titleOfSnapshot.catch(() => {});
-    return withoutSensitiveValues(page, snapshot);
+    return toldOf(page, snapshot);
   }
 
   function title(): Promise<string> {
@@ -135,7 +140,11 @@ const withPromptAnswer = (request: Request) => overlay(request, { response: () =
  */
 export function clickTarget(page: Page, reference: string, { text, select = false }: ToolArguments): Locator {
   const target = page.getByRef(reference);
-  return text && !select ? target.getByText(text, { exact: true }) : target;
+  if (!text || select) return target;
+  const words = text.trim().split(/\s+/).map(RegExp.escape).join('\\s+');
+  // A snapshot leaves out the icons among the words.
+  const besideIcon = new RegExp(String.raw`^\s*(?:\p{Co}+\s*${words}|${words}\s*\p{Co}+)\s*$`, 'u');
+  return target.getByText(text, { exact: true }).or(target.getByText(besideIcon));
 }
 
 /** A locator that belongs to the call during which it was made, however long the server keeps it. */
@@ -184,7 +193,7 @@ function gatedLocator(locator: Locator, call: ToolCall | null): Locator {
       if ((await locator.count()) === 0) throw new Error('The element is gone.');
       return locator;
     },
-    ariaSnapshot: async (options) => withoutSensitiveValues(page, await locator.ariaSnapshot(options)),
+    ariaSnapshot: async (options) => toldOf(page, await locator.ariaSnapshot(options)),
     async fill(value, options) {
       const kind = await kindOfEditor(options);
       await leaveToPerson(options);

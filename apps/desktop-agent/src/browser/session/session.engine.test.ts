@@ -6,6 +6,7 @@ import { wasNotDispatched } from '../task/execute.ts';
 import { openTestTabs, type TestTabs } from '../testing/open-test-tabs.ts';
 import { createOwnedContext } from './owned-page.ts';
 import { BROWSER_ACTION_TIMEOUT_MS } from './session.ts';
+import { collectSurroundings } from './surroundings.ts';
 
 let tabs: TestTabs;
 beforeAll(async () => {
@@ -143,6 +144,23 @@ test('a click reaches the page exactly once, through the label of a check box th
   ]);
   await tab.session.call('browser_click', { target: ref('Gift') });
   expect(await tab.page.getByRole('checkbox').isChecked()).toBe(true);
+});
+
+test('the signs of an icon font are told to nobody, and what stands beside one can be pressed', async () => {
+  await using tab = await tabs.open(
+    `<style>.icon::before { content: '\\e001' } .icon { cursor: pointer }</style>
+    <button class="icon" id="trash"></button><button class="icon">Delete</button>
+    <p id="row">Text \ue001\ue002 100% \ue003 <span onclick="document.title = 'Pressed'">\ue004 Relay</span></p>`,
+  );
+  const snapshot = await tab.session.call('browser_snapshot');
+  expect(snapshot).not.toMatch(/\p{Co}/u);
+  expect(snapshot).toMatch(/button "Delete" \[ref/);
+  expect(snapshot).toContain('Text 100% Relay');
+  const { snapshot: completed } = await collectSurroundings(tab.page, snapshot);
+  expect(completed).toMatch(/- button \[ref=\w+\][^\n]*:\n\s*- \/unnamed: button#trash/);
+  const [, target] = /paragraph \[ref=(\w+)\]/.exec(snapshot) ?? [];
+  await tab.session.call('browser_click', { target, text: 'Relay' });
+  expect(await tab.page.title()).toBe('Pressed');
 });
 
 test('the action of a row that only shows while one points at the row is clicked there', async () => {

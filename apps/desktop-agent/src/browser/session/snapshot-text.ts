@@ -28,6 +28,21 @@ export const isFieldRole = (role: string): boolean => FIELD_ROLES.has(role);
 
 export const indentationOf = (line: string): number => line.length - line.trimStart().length;
 
+/** The signs of a font that draws a page's icons. Elsewhere they show as empty boxes. */
+const ICONS = /(?: \p{Co}+)+(?=["']|$)|(?<![^\s"'])\p{Co}+ ?|\p{Co}+/gu;
+
+/** A snapshot without the icons in its names and texts. What had no other text has none then. */
+export const withoutIcons = (snapshot: string): string =>
+  snapshot
+    .split('\n')
+    .flatMap((line) => {
+      const words = line.replace(ICONS, '');
+      if (words === line) return line;
+      if (/^\s*- text:\s*(?:["']\s*["'])?$/.test(words)) return [];
+      return words.replace(/^(\s*- '?\w+) ""/, '$1').replace(/\]: *(?:""|'')?$/, ']');
+    })
+    .join('\n');
+
 /** A snapshot without what says nothing of a control itself: the focus, and numbers that a neighbour may change. */
 export const withoutMarks = (snapshot: string): string =>
   snapshot.replace(/ \[(?:ref=\w+|active|focused|cursor=\w+)\]/g, '');

@@ -245,7 +245,9 @@ export function readSurroundings(isSecretField: (field: Element) => boolean): Fr
   }
 
   function isUnnamed(element: Element): boolean {
-    if (!referenceOf(element) || element.textContent?.trim() || element.shadowRoot) return false;
+    // Signs that a font draws as icons say nothing.
+    const words = element.textContent?.replace(/\p{Co}/gu, '').trim();
+    if (!referenceOf(element) || words || element.shadowRoot) return false;
     if ((element as HTMLElement).isContentEditable) return false;
     if (element.matches('html, body, iframe, input, textarea, select, canvas, video, audio, hr, br'))
       return false;
