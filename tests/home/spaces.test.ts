@@ -90,8 +90,10 @@ test('a Space is made, takes tabs and apps, and is deleted in two windows with n
   await button(page, 'New space').click();
   await page.getByLabel('Space name').fill('Trip');
   await page.keyboard.press('Enter');
+  await page.keyboard.type('Plan a picnic for ten people', { delay: 30 });
   await expectSpace(page, 'Trip', [], []);
-  await page.locator('#start-command').waitFor();
+  await expect.poll(() => page.locator('#start-command').inputValue()).toBe('Plan a picnic for ten people');
+  await page.locator('#start-command').fill('');
 
   // "Add app" waits for the end of a sign-in, for nobody to look, and what it saves lives only in this Space.
   await button(page, 'Add app to Trip').click();

@@ -16,6 +16,7 @@ import type { SpaceDeparture } from '../../contracts/home/spaces.ts';
 import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
 import { createSpaceTabs } from './space-tabs.ts';
+import { takeTyping } from './typed-ahead.ts';
 
 const NEW_SPACE_COLORS = ['indigo', 'green', 'orange', 'rose'];
 const NOT_SWITCHED = 'Could not switch to that Space.';
@@ -143,11 +144,7 @@ export function createSpaces(page: PageParts): SpaceOperations {
     const [name, color] = [answer.value.trim(), answer.color || offered];
     if (!answer.confirmed || !name) return;
 
-    // What is typed until the new Space is there must not press the button that has asked for it. Home goes on with it.
-    const asked = document.activeElement;
-    if (asked instanceof HTMLElement && asked.matches('button')) asked.blur();
-    const field = document.querySelector<HTMLElement>('#start-command');
-    if (field?.checkVisibility()) field.focus({ preventScroll: true });
+    const handOnTyping = takeTyping();
     const isLastChoice = choices.begin();
     const flight = spaces.launchArrival({ from: answer.originRect, color, initial: spaceInitial(name) });
     let spaceId = '';
@@ -163,6 +160,7 @@ export function createSpaces(page: PageParts): SpaceOperations {
     } catch (failure) {
       tell('Could not create the Space.')(failure);
     } finally {
+      handOnTyping();
       flight?.cancel();
       if (list.snapshot().landingSpaceId === spaceId) list.patch({ landingSpaceId: null });
     }
