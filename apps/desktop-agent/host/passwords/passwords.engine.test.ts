@@ -188,6 +188,20 @@ test('a login that worked is saved, and filled in the next time by its owner', a
   expect(authorize.mock.lastCall).toEqual([{ kind: 'fill', origin: site.origin }]);
 });
 
+test('a login is offered to be saved once its page no longer says that it loads, also where nothing should be filled in', async () => {
+  const { site, world, press, load, click, type, offeredName } = await open({
+    '/login': login.replace('autocomplete="username"', 'autocomplete="off"'),
+    '/welcome': `<p role="alert" id="note">Loading…</p><script>setTimeout(() => note.remove(), 1000)</script>`,
+  });
+  await load(`${site.origin}/login`);
+  await type('#name', 'ada');
+  await type('#password', 'secret');
+  await click('#send');
+  await expect.poll(offeredName).toBe('ada');
+  await press('Save');
+  await expect.poll(() => world.list).toMatchObject([{ username: 'ada', password: 'secret' }]);
+});
+
 test('a password that was typed before its saving was enabled is offered to be saved as well', async () => {
   const { site, world, press, load, type, click, reach } = await open({});
   world.policy = { enabled: false, offerSetup: true };

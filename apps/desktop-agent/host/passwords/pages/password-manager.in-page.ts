@@ -89,6 +89,8 @@ export function installWebsitePasswordManager(
   const SAME_ATTEMPT_MS = 500;
   const SUBMITTER_WAIT_MS = 8_000;
   const SUBMITTER_LOOK_MS = 50;
+  /** How long a page that a sign-in has led to is left to change before it is looked at again. */
+  const SETTLING_MS = 300;
 
   /** The fields that were typed in, also before the person has agreed to have passwords saved. */
   const edited = new WeakSet<Element>();
@@ -475,15 +477,32 @@ export function installWebsitePasswordManager(
       });
     }
 
-    /** Tells how the page looks that a sign-in has led to, and goes on looking while one is waiting to be saved. */
-    async function reportLoaded(): Promise<void> {
+    const controlsAndAlerts = () => {
       const controls = forms.credentialControls();
-      const { awaitsResult } = await tell<{ awaitsResult: boolean }>('loaded', {
+      return {
         hasCredentialControls: controls.length > 0,
         rejected: controls.some(forms.rejectedField),
         hasAlerts: [...document.querySelectorAll('[role="alert"], [aria-busy="true"]')].some(forms.shown),
-      });
+      };
+    };
+
+    /** Tells how the page looks that a sign-in has led to, and goes on looking while one is waiting to be saved. */
+    async function reportLoaded(): Promise<void> {
+      const { awaitsResult } = await tell<{ awaitsResult: boolean }>('loaded', controlsAndAlerts());
       if (awaitsResult && !signal.aborted) watchDestination();
+    }
+
+    let mayLookAgain = true;
+    /** Tells of the page again once it is without alerts and sign-in fields: at first many say "Loading…" as an alert. */
+    function lookAgain(): void {
+      if (!mayLookAgain) return;
+      mayLookAgain = false;
+      setTimeout(() => {
+        if (signal.aborted) return;
+        const now = controlsAndAlerts();
+        mayLookAgain = now.hasCredentialControls || now.hasAlerts;
+        if (!mayLookAgain) void tell('loaded', now);
+      }, SETTLING_MS);
     }
 
     function watchDestination(): void {
@@ -497,8 +516,12 @@ export function installWebsitePasswordManager(
         'class',
         'type',
         'autocomplete',
+        'role',
+        'aria-busy',
       ];
+      lookAgain();
       observe(document, evidence, (changes) => {
+        lookAgain();
         const added = new Set<Element>();
         for (const { type, target: changed, addedNodes } of changes) {
           for (const node of addedNodes) if (node instanceof Element) added.add(node);

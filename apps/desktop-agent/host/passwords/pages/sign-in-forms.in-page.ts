@@ -87,7 +87,7 @@ export function readSignInForms(shown: (element: Element) => boolean) {
     const purpose = purposeOf(field);
     if (isPassword(field)) return purpose === 'new-password' ? 'new-password' : 'password';
     if (field.type === 'email' || (field.type === 'text' && purpose === 'username')) return 'username';
-    if (field.type !== 'text' || scope === document || !['', 'on'].includes(purpose)) return undefined;
+    if (field.type !== 'text' || scope === document || !['', 'on', 'off'].includes(purpose)) return undefined;
 
     // A plain text field is the username when nothing else in its form can be.
     const fields = visibleFieldsOf(scope);
@@ -97,7 +97,8 @@ export function readSignInForms(shown: (element: Element) => boolean) {
     );
     const [password, ...others] = fields.filter(isPassword);
     const isLogin = password && others.length === 0 && purposeOf(password) !== 'new-password';
-    return isLogin && identifiers.length === 1 && identifiers[0] === field ? 'username' : undefined;
+    const isUsername = purpose === 'off' ? usernameField(scope) === field : identifiers[0] === field;
+    return isLogin && identifiers.length === Number(purpose !== 'off') && isUsername ? 'username' : undefined;
   }
 
   /**
@@ -121,8 +122,17 @@ export function readSignInForms(shown: (element: Element) => boolean) {
       fields.find(
         (field) =>
           field.type === 'text' && !isPassword(field) && !['one-time-code', 'off'].includes(purposeOf(field)),
-      )
+      ) ??
+      textBeforePassword(scope)
     );
+  }
+
+  /** Many sign-ins ask for nothing to be filled in. What is typed before their one password is the username all the same. */
+  function textBeforePassword(scope: FormScope): HTMLInputElement | undefined {
+    const password = loginPasswordField(scope);
+    const fields = visibleFieldsOf(scope);
+    const before = password ? fields.slice(0, fields.indexOf(password)) : [];
+    return before.findLast((field) => field.type === 'text' && purposeOf(field) === 'off');
   }
 
   /** The accounts that a form names, in fields that need not be visible: none, one, or several that differ. */
