@@ -9,7 +9,13 @@ export interface AuthenticationFormSignals {
   readonly oneTimeCodeCount: number;
 }
 
+/** Reads the forms, and as one more what lies in none of them. */
 export function readSignInForms(forms: Element[]): AuthenticationFormSignals[] {
+  const fieldsIn = (part: Element, selector: string) =>
+    [...part.querySelectorAll<HTMLInputElement>(selector)].filter(
+      (field) => part !== document.body || !field.closest('form'),
+    );
+
   function isVisible(element: Element): boolean {
     const { width, height } = element.getBoundingClientRect();
     return getComputedStyle(element).visibility === 'visible' && width > 0 && height > 0;
@@ -24,25 +30,25 @@ export function readSignInForms(forms: Element[]): AuthenticationFormSignals[] {
   }
 
   /**
-   * Whether a form is for settings and not for signing in. Whoever signs in gives a name, perhaps a company
-   * with it, and saves nothing.
+   * Whether a form is for settings and not for signing in. Whoever signs in gives a name, perhaps a company with it, and
+   * saves nothing. Two passwords and nothing else are a new one.
    */
   function isForSettings(form: Element): boolean {
-    const others = [...form.querySelectorAll<HTMLInputElement>('input, select, textarea')].filter(
-      (field) =>
-        isVisible(field) && !/^(?:password|checkbox|radio|submit|button|image|reset)$/.test(field.type),
+    const fields = fieldsIn(form, 'input, select, textarea').filter(isVisible);
+    const others = fields.filter(
+      ({ type }) => !/^(?:password|checkbox|radio|submit|button|image|reset)$/.test(type),
     );
-    const buttons = [...form.querySelectorAll<HTMLInputElement>('button, input[type="submit" i]')];
+    const buttons = fieldsIn(form, 'button, input[type="submit" i]');
     const saves = /^\W*(?:save|apply|update|speichern|übernehmen|enregistrer|guardar|salvar?|opslaan)\b/i;
     return (
       others.length > 2 ||
+      (others.length === 0 && fields.filter(({ type }) => type === 'password').length > 1) ||
       buttons.some((button) => isVisible(button) && saves.test(button.textContent || button.value))
     );
   }
 
   function signalsOf(form: Element): AuthenticationFormSignals {
-    const shown = (selector: string) =>
-      [...form.querySelectorAll<HTMLInputElement>(selector)].slice(0, 6).filter(isVisible);
+    const shown = (selector: string) => fieldsIn(form, selector).slice(0, 6).filter(isVisible);
     const count = (selector: string) => shown(selector).length;
     const passwords = shown('input[type="password" i], input[autocomplete="new-password" i]');
     const newPasswordCount = (isForSettings(form) ? passwords : passwords.filter(setsSecret)).length;
@@ -55,5 +61,7 @@ export function readSignInForms(forms: Element[]): AuthenticationFormSignals[] {
     };
   }
 
-  return forms.slice(0, 24).filter(isVisible).map(signalsOf);
+  const outside = signalsOf(document.body);
+  const asksOutside = outside.passwordCount + outside.newPasswordCount + outside.oneTimeCodeCount > 0;
+  return [...forms.slice(0, 24).filter(isVisible).map(signalsOf), ...(asksOutside ? [outside] : [])];
 }

@@ -106,10 +106,17 @@ test('a task waits at a sign-in page, and goes on in the same page afterwards', 
   const nameFirst = `${tabs.serve('<form>Sign in <input type="email"></form>')}#login`;
   expect(await task(nameFirst)).toMatchObject({ needsLogin: true, url: nameFirst });
 
+  // Applications have no forms around their fields.
+  const inNoForm = '<input type="password"><button>Sign in</button>';
+  expect(await task(tabs.serve(inNoForm))).toMatchObject({ needsLogin: true });
+
   const profile = '<form><input name="name"><label>New password <input type="password"></label></form>';
-  const notSignIn = await task(tabs.serve(profile));
-  expect(notSignIn).toMatchObject({ retryable: false, reason: 'browser_protected_page' });
-  expect(notSignIn.message).toContain('do this step yourself');
+  const changed = '<input type="password"><input type="password" placeholder="Confirm"><button>OK</button>';
+  for (const page of [profile, changed]) {
+    const message = expect.stringContaining('do this step yourself');
+    const isLeft = { retryable: false, reason: 'browser_protected_page', message };
+    expect(await task(tabs.serve(page))).toMatchObject(isLeft);
+  }
 
   const card = '<form><input><input autocomplete="cc-number"></form>';
   for (const page of [card, `<iframe srcdoc='${card}'></iframe>`]) {
