@@ -115,10 +115,20 @@ async function findInDocument(page: Page, frame: Frame, step: Wanted): Promise<L
     if (named) return isControl(step) && (await hasNewTwin([group], hasLabel)) ? null : named;
   }
   const isChosen = isOneOfSeveral && (!step.leadsTo || step.changesIt);
-  if (step.role !== 'link' || isChosen) return null;
+  if (step.role !== 'link' || isChosen || !isHeadline(label)) return null;
   // The newest entry of a list has other words each day.
-  return firstVisibleRecordedLocator(page, selectors.map(select), (match) => isOfKind(match, step));
+  return firstVisibleRecordedLocator(
+    page,
+    selectors.map(select),
+    async (match) => (await isOfKind(match, step)) && isHeadline(await labelOf(match, true)),
+  );
 }
+
+/**
+ * Whether a link is called as the entries of a list of news are. Those of a menu have a word or two, and in the place of
+ * "Admin" may stand "Log out".
+ */
+const isHeadline = (label = '') => /\d/.test(label) || plain(label).split(' ').length > 2;
 
 const NEWEST =
   /(?<!\p{L})(newest|latest|most recent|neueste[mnrs]?|derni(er|ère)s?|últim[oa]s?|más recientes?)(\s+\p{L}+)?/giu;

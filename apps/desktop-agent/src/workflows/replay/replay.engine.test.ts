@@ -1316,6 +1316,26 @@ test('while a busy page does not say what stands in its place, no other choice i
   expect(await found?.getAttribute('id')).toBe('aisle');
 });
 
+test.each([
+  ['Admin', 'Log Out', null],
+  ['Tea prices have doubled', 'Snow in the north on Monday', 'first'],
+])(
+  'in the place of the link “%s”, which is gone, “%s” is taken for it only in a list of news',
+  async (label, now, id) => {
+    await using tab = await tabs.open(
+      `<nav><a href="/now" id="first">${now}</a> <a href="/help">Help</a></nav>`,
+    );
+    const found = await recordedElementLocator(tab.page, {
+      action: 'click',
+      selectors: ['nav > a:nth-of-type(1)'],
+      role: 'link',
+      label,
+      control: { tag: 'a' },
+    });
+    expect((await found?.getAttribute('id')) ?? null).toBe(id);
+  },
+);
+
 test('a navigation that a click causes is watched, with whatever id it now has', async () => {
   const link = `<a href="/orders/new5678x" onclick="history.pushState(null, '', href); out.textContent = 'Done'; return false">Orders</a>`;
   const opened: RecordedStep = { action: 'goto', url: `${tabs.site.origin}/orders/old1234x` };
