@@ -321,31 +321,41 @@ export function isInPersonsField(leave: boolean): boolean {
 
 /**
  * Replaces the text of a field without a moment in which the person, who writes in another one, could write there. False
- * where nobody does, or where it can't be done: then the task takes the caret, and the keys are its own. `leaves`: a click
- * of the task that has taken the caret to the field was only for this text.
+ * where nobody does, or where it can't be done: then the task has the caret in the field, and the keys are its own.
+ * `leaves`: a click of the task that has taken the caret to the field was only for this text.
  */
 export function fillBeside(
   field: Element,
   { text, leaves = false }: { readonly text: string; readonly leaves?: boolean },
 ): boolean {
   const { [Symbol.for('orvan.place')]: place } = window as object as Readonly<Record<symbol, Place>>;
-  if (!place) return false;
-  const own = place.persons();
-  const active = place.focused();
-  const isText =
-    field instanceof HTMLTextAreaElement ||
-    (field instanceof HTMLInputElement && /^(?:email|number|search|tel|text|url)$/.test(field.type));
-  const isFree = active === own || (leaves && active === field);
-  place.takeKeys(field as HTMLElement);
-  if (!own?.isConnected || own === field || !isText || !isFree) return false;
-  if (field.readOnly || field.matches(':disabled') || !field.checkVisibility()) return false;
-  const before = field.value;
-  field.focus({ preventScroll: true });
-  field.select();
-  if (text) document.execCommand('insertText', false, text);
-  else if (before) document.execCommand('delete');
-  const isTaken = field.value !== before || before === text;
-  place.goTo(own);
-  if (isTaken) place.giveBack();
-  return isTaken;
+  const isFilled = place !== undefined && fill(place);
+  // As the one before is left, the page may draw its fields anew, and take back what stands here by the same moment.
+  if (!isFilled) (field as HTMLElement).focus({ preventScroll: true });
+  return isFilled;
+
+  function fill({ persons, focused, takeKeys, goTo, giveBack }: Place): boolean {
+    const own = persons();
+    const active = focused();
+    const isText =
+      field instanceof HTMLTextAreaElement ||
+      (field instanceof HTMLInputElement && /^(?:email|number|search|tel|text|url)$/.test(field.type));
+    const isFree = active === own || (leaves && active === field);
+    takeKeys(field as HTMLElement);
+    if (!own?.isConnected || own === field || !isText || !isFree) return false;
+    if (field.readOnly || field.matches(':disabled') || !field.checkVisibility()) return false;
+    const before = field.value;
+    let isTaken = before === text;
+    field.focus({ preventScroll: true });
+    // A field for several addresses may pass the caret on to the one that it draws.
+    if (focused() !== field) return false;
+    field.select();
+    // Where each entry becomes a box of its own, the field is empty again by now.
+    field.addEventListener('input', () => (isTaken = true), { capture: true, once: true });
+    if (text) document.execCommand('insertText', false, text);
+    else if (before) document.execCommand('delete');
+    goTo(own);
+    if (isTaken) giveBack();
+    return isTaken;
+  }
 }

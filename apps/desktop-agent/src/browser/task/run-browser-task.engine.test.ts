@@ -785,6 +785,45 @@ test('whoever writes in a field has the keyboard at each moment in which the tas
   expect(new Set(await task.page.evaluate<string[]>('keyboard'))).toEqual(new Set(['Letter']));
 });
 
+test.each([
+  ['passes the caret on to the one that it draws', `to.onfocus = () => drawn.focus()`],
+  [
+    'makes a box of each entry',
+    `to.oninput = () => { boxes.append(to.value + ';'); to.value = ''; }; drawn.hidden = true`,
+  ],
+])('a recipient stands once in a field that %s', async (_, script) => {
+  const html = `<textarea aria-label="Letter"></textarea><input id="to" aria-label="To"><input id="drawn"><p id="boxes"></p>
+    <script>drawn.onchange = () => { boxes.append(drawn.value + ';'); drawn.value = ''; }; ${script}</script><p>Ready</p>`;
+  const fill: Move = (ref) =>
+    act('prepare', 'browser_fill_form', {
+      fields: [{ name: 'To', type: 'textbox', target: ref('To'), value: 'jonas@example.test' }],
+    });
+  await using task = await openTask(html, [fill, done('Ready')]);
+  await task.person.click(task.page.getByLabel('Letter'));
+  await task.person.type('Dear');
+  await task.run();
+  await task.page.getByLabel('Letter').focus();
+  expect(await task.page.locator('#boxes').textContent()).toBe('jonas@example.test;');
+});
+
+test('a day stays where the page draws its fields anew as the caret comes to it', async () => {
+  const html = `<input aria-label="Name"><input aria-label="Day" type="date"><p>Ready</p><script>
+    const fields = [...document.querySelectorAll('input')];
+    const kept = ['', ''];
+    // As frameworks do, which know of a value only once its field was left.
+    fields.forEach((field, index) => {
+      field.onblur = () => {
+        kept[index] = field.value;
+        queueMicrotask(() => fields.forEach((one, at) => (one.value = kept[at])));
+      };
+    });
+  </script>`;
+  await using task = await openTask(html, [type('Name', 'Ada'), type('Day', '2031-05-17'), done('Ready')]);
+  await task.run();
+  await task.page.getByLabel('Name').focus();
+  expect(await task.page.getByLabel('Day').inputValue()).toBe('2031-05-17');
+});
+
 test('whoever comes to a field while the task fills in others goes on there, and holds it up by no word', async () => {
   const html = `<textarea aria-label="Letter"></textarea><label><input type="checkbox" onchange="isTicked = true">Gift</label>
     <script>var isTicked = false</script>${FORM}`;
