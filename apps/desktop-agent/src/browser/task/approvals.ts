@@ -27,7 +27,7 @@ import {
 import { runRecord } from './endings.ts';
 import type { Step } from './execute.ts';
 import { awaitClosing } from './forms.in-page.ts';
-import { filledBefore, forgetParts, notePartsOfPerson } from './next-page.ts';
+import { filledBefore, forgetParts, hasChangedParts, notePartsOfPerson } from './next-page.ts';
 import { hasWrittenSince } from './own-words.ts';
 import type { PageHold } from './page-hold.ts';
 import {
@@ -310,6 +310,13 @@ export async function refuseApproval(plan: PausedPlan): Promise<PageAfterRefusal
 /** Whether the page held words then that the task has not typed, or somebody has written there since. */
 const mayHoldOthersWords = async ({ page, hasOthersWords, expires }: BrowserApproval) =>
   hasOthersWords || (await hasWrittenSince(page, expires - LIFETIME_MS));
+
+/**
+ * Whether a press would send earlier parts of its form otherwise than the card has shown them. What was held goes as it
+ * was.
+ */
+export const sendsChangedParts = async (run: BrowserRun, { step, expires }: BrowserApproval) =>
+  !(step.held?.isSpent || step.held?.isPressed) && (await hasChangedParts(run, expires - LIFETIME_MS));
 
 /** Whether the page may hold words of the person that an approved step does not send. */
 export const leavesOthersWords = async (approval: BrowserApproval, step: Step, now: Observation) =>

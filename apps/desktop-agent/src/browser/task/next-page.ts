@@ -78,15 +78,25 @@ export function noteLeft(
 }
 
 /** Notes which parts the person may have gone back to, changed, and left by a press of their own. */
-export async function notePartsOfPerson({ page, task, work, observation }: BrowserRun): Promise<void> {
-  for (const part of task.sentBefore) {
-    // A form may draw its next part without a new page, though its button says that it sends the one before.
-    const isLoadedAway = part.isSent && part.document !== observation.document;
-    if (isLoadedAway || part.isShown) continue;
-    const span = { since: part.leftAt, ownInputs: work.ownInputs.map(({ from, to }) => ({ from, to })) };
-    const answers = await inFrames(page, (frame) => frame.evaluate(hasGoneOnSince, span));
-    if (answers.includes(true)) part.isTheirs = true;
-  }
+export async function notePartsOfPerson(run: BrowserRun): Promise<void> {
+  for (const part of run.task.sentBefore)
+    if (isOutOfSight(run, part) && (await hasPersonGoneOn(run, part.leftAt))) part.isTheirs = true;
+}
+
+/** Whether they may have done so since then with any part. */
+export const hasChangedParts = async (run: BrowserRun, since: number): Promise<boolean> =>
+  run.task.sentBefore.some((part) => isOutOfSight(run, part)) && (await hasPersonGoneOn(run, since));
+
+/** Whether a part is still to be sent, though the page no longer shows it. */
+function isOutOfSight({ observation }: BrowserRun, { isSent, isShown, document }: SentPage): boolean {
+  // A form may draw its next part without a new page, though its button says that it sends the one before.
+  const isLoadedAway = isSent && document !== observation.document;
+  return !isLoadedAway && !isShown;
+}
+
+async function hasPersonGoneOn({ page, work }: BrowserRun, since: number): Promise<boolean> {
+  const span = { since, ownInputs: work.ownInputs.map(({ from, to }) => ({ from, to })) };
+  return (await inFrames(page, (frame) => frame.evaluate(hasGoneOnSince, span))).includes(true);
 }
 
 /** What of an observation tells which part of a form it shows. */

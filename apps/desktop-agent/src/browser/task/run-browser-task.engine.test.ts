@@ -1418,6 +1418,41 @@ test.each(['div', 'form'])(
   },
 );
 
+test('an order is asked for anew when the person has changed an earlier part of it while its card waits', async () => {
+  const html = `<div id="box"></div><script>
+    const kept = {};
+    const show = (name, buttons) => {
+      box.innerHTML = '<label>' + name + ' <input></label>' + buttons;
+      const field = box.querySelector('input');
+      field.value = kept[name] ?? '';
+      field.oninput = () => (kept[name] = field.value);
+    };
+    const first = () => show('Address', '<button onclick="last()">Next</button>');
+    const last = () => show('Mail', '<button onclick="first()">Back</button><button onclick="send()">Order</button>');
+    const send = () => (box.textContent = 'Sent to ' + kept.Address);
+    first();
+  </script>`;
+  const order = click('commit', 'Order');
+  await using task = await openTask(html, [
+    ...[type('Address', 'Quay 4'), click('prepare', 'Next'), type('Mail', 'a@b.example')],
+    ...[order, order, done('Sent to Quay 44')],
+  ]);
+  const paused = await task.run({ requiresCommit: true });
+  expect(paused.approvalPreview?.fields).toContainEqual({ label: 'Address', value: 'Quay 4' });
+  await task.page.getByText('Back').click();
+  await task.page.getByLabel('Address').press('End');
+  await task.page.keyboard.type('4');
+  await task.page.getByText('Next').click();
+  expect(await task.approve(paused)).toMatchObject({ reason: 'browser_approval_stale' });
+
+  const again = await task.run({ requiresCommit: true });
+  expect(again.approvalPreview?.fields).toContainEqual({
+    label: 'Earlier steps',
+    value: 'Sent as you have left them yourself',
+  });
+  expect(await task.approve(again)).toMatchObject({ ok: true });
+});
+
 test('a part of a form that its script has refused and drawn anew is asked for as it was corrected', async () => {
   const html = `<div id="box"></div><script>
     const draw = (name, town) => {

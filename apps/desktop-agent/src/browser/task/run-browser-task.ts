@@ -22,6 +22,7 @@ import {
   leavesOthersWords,
   pruneApprovals,
   revokeApprovals,
+  sendsChangedParts,
   takeApproval,
 } from './approvals.ts';
 import { TICK_MS } from './clocks.ts';
@@ -136,7 +137,7 @@ async function resume(state: RunState): Promise<TaskExecution> {
   }
 
   const step = await findAsReviewed(run, approval);
-  if (!step) return stopUnpressed(run, APPROVAL_STALE.changed);
+  if (!step || (await sendsChangedParts(run, approval))) return stopUnpressed(run, APPROVAL_STALE.changed);
   // Whoever has approved the press isn't asked once more because of it.
   if (!(await leavesOthersWords(approval, step, run.observation)))
     await readBrowserContext(() => page.evaluate(leaveUnasked).catch(() => null));
