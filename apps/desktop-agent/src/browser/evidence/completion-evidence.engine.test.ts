@@ -39,6 +39,18 @@ test('text and controls are read where they stand: far down, in a shadow root, i
   expect(images).toEqual([]);
 });
 
+test('a cell of a table proves what it says under the handles at both of its edges', async () => {
+  const handle =
+    '<i style="position: relative; z-index: 1; float: left; width: 6px; height: 40px; margin: 0 -3px"></i>';
+  const cell = (text: string) =>
+    `<div role="cell" style="float: left; width: 90px; height: 40px">${text}</div>${handle}`;
+  await using tab = await tabs.open(
+    `<div role="table"><div role="row">${cell('Ada')}${cell('Fish')}${cell('2')}`,
+  );
+  const { evidence } = await collect(tab, ['Ada', 'Fish', '2']);
+  expect(evidence).toMatchObject([{ text: 'Ada' }, { text: 'Fish' }, { text: '2' }]);
+});
+
 test('what text cannot tell is captured as a picture, and the same picture once', async () => {
   await using tab = await tabs.open(
     '<style>p::before { content: "No " }</style><p aria-label="Stock" role="note">stock</p>',

@@ -16,7 +16,7 @@ export interface RenderedElement {
   /** Wholly inside the viewport of its own window. */
   readonly visible: boolean;
   readonly unobstructed: boolean;
-  /** Where it was probed: its centre and two corners. */
+  /** Where it was probed: at its centre and near two corners. */
   readonly points: readonly Point[];
 }
 
@@ -29,10 +29,13 @@ export function inspectElement(
   element: Element,
 ): RenderedElement {
   const box = element.getBoundingClientRect();
+  // The edges of a table's cells may lie under the handles that make its columns wider.
+  const EDGE = 8;
+  const [inX, inY] = [Math.min(EDGE, box.width / 4), Math.min(EDGE, box.height / 4)];
   const points = [
     { x: box.left + box.width / 2, y: box.top + box.height / 2 },
-    { x: box.left + 1, y: box.top + 1 },
-    { x: box.right - 1, y: box.bottom - 1 },
+    { x: box.left + inX, y: box.top + inY },
+    { x: box.right - inX, y: box.bottom - inY },
   ];
 
   /** The element and its ancestors, across shadow roots. */
@@ -113,10 +116,6 @@ export function inspectElement(
     return hit !== null && (chain.includes(hit) || chainOf(hit).includes(element));
   }
 
-  /**
-   * Whether the element's centre and its corners can be seen. A cell of a table may have a handle at its
-   * edge.
-   */
   const [isCentreOnTop, ...areCornersOnTop] = points.map(isOnTop);
   const all = [element, ...element.querySelectorAll('*')];
   const text = isSecret ? '' : ((element as HTMLElement).innerText ?? '').trim();
