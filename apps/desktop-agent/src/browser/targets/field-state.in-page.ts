@@ -39,6 +39,7 @@ export interface FieldReading {
 export function noteWriting(): void {
   const KEY = Symbol.for('orvan.writtenAt');
   const UNWRITTEN = Symbol.for('orvan.unwritten');
+  const STANDING = Symbol.for('orvan.standing');
   const PRESSED = Symbol.for('orvan.pressedAt');
   const EMPTIED = Symbol.for('orvan.emptied');
   const ENTERED = Symbol.for('orvan.enteredAt');
@@ -80,6 +81,13 @@ export function noteWriting(): void {
     if (event.isTrusted && field instanceof HTMLElement) field[UNWRITTEN] ??= textOf(field);
   };
   window.addEventListener('beforeinput', noteUnwritten, true);
+  // What stood there when somebody came to it, or had it saved last.
+  const noteStanding = (event: Event) => {
+    const [field] = event.composedPath() as (HTMLElement & { [STANDING]?: string })[];
+    if (!event.isTrusted || !(field instanceof HTMLElement)) return;
+    if (event.type === 'change' || field[STANDING] === undefined) field[STANDING] = textOf(field);
+  };
+  for (const type of ['focusin', 'change']) window.addEventListener(type, noteStanding, true);
   const note = (event: Event) => {
     const [field] = event.composedPath();
     if (!event.isTrusted || !(field instanceof HTMLElement)) return;

@@ -4,6 +4,8 @@ import type { isByAutomation } from '#shared/browser/automation-input.ts';
 interface Place {
   /** The person's field, once they have written in one or clicked into it. */
   readonly persons: () => HTMLElement | undefined;
+  /** Where the task has written last. */
+  readonly tasks: () => HTMLElement | undefined;
   /** The element that has the caret, also in a frame. */
   readonly focused: () => HTMLElement | null;
   /** Takes the caret to where it last was in the field. */
@@ -260,6 +262,7 @@ export function keepPlace(isTasks: typeof isByAutomation): void {
     const trusted = (hear: (event: Event) => void) => (event: Event) => event.isTrusted && hear(event);
     return {
       persons: () => persons,
+      tasks: () => tasks,
       focused,
       goTo,
       giveBack,

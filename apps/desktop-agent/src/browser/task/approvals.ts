@@ -303,6 +303,8 @@ export async function refuseApproval(plan: PausedPlan): Promise<PageAfterRefusal
     const mayLoad = !(await mayHoldOthersWords(approval));
     after = mayLoad && (await hold.undoPress()) ? 'loaded_anew' : 'has_noted';
   }
+  const isKey = step.proposal.tool === 'browser_press_key';
+  if ((await hold.takeBackText(isKey ? 'title' : 'cell')) && after === 'unchanged') after = 'taken_back';
   await hold.release().catch(() => {});
   return after;
 }

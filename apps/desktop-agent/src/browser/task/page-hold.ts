@@ -1,9 +1,11 @@
 import type { Page } from 'playwright-core';
 
+import { withHelper } from '#shared/browser/with-helper.ts';
 import { acquireNativeBrowserRenderLease, type RenderLease } from '../native/render-lease.ts';
-import { readBrowserContext } from '../safety/bounded-read.ts';
+import { inFrames, readBrowserContext } from '../safety/bounded-read.ts';
 import { createPageAutomationSession, type PageAutomationSession } from '../session/session.ts';
 import { leaveUnasked } from './forms.in-page.ts';
+import { findOpenEditor, keepEditorOpen, takeBackText } from './open-editors.in-page.ts';
 import { watchWriting } from './own-words.ts';
 import { createReadingBarrier, type ReadingBarrier } from './reading-barrier.ts';
 import { type TakenPageWatch, watchForTakenPage } from './taken-page.ts';
@@ -19,6 +21,11 @@ export interface PageHold {
    * is saved next. False where it can't be loaded.
    */
   undoPress(): Promise<boolean>;
+  /**
+   * Puts back what stood in the cell that the task has typed into last, or the title, as the page would save the new text
+   * later. False where there is none, or the person has written there.
+   */
+  takeBackText(where: 'cell' | 'title'): Promise<boolean>;
   release(): Promise<void>;
 }
 
@@ -55,9 +62,15 @@ export async function holdPage(page: Page): Promise<PageHold> {
       await barrier.arm('reading');
       return reloadUnasked(page, { waitUntil: 'commit', timeout: RELOAD_TIMEOUT_MS });
     },
+    async takeBackText(where: 'cell' | 'title') {
+      const takeBack = withHelper(findOpenEditor, takeBackText);
+      return (await inFrames(page, (frame) => frame.evaluate(takeBack, where))).includes(true);
+    },
     release() {
       taken.stop();
-      released ??= Promise.all([session.close(), barrier.close(), stopWatching()])
+      const keepOpen = () =>
+        inFrames(page, (frame) => frame.evaluate(withHelper(findOpenEditor, keepEditorOpen)));
+      released ??= Promise.all([session.close(), barrier.close(), stopWatching(), keepOpen()])
         .then(() => {})
         .finally(lease.release);
       return released;

@@ -112,6 +112,7 @@ async function runToItsEnd(state: RunState): Promise<TaskExecution> {
     const facts = { taskFingerprint, decisionCount: state.decisions, totalMs, stages: progress.timings() };
     logEvent(state, 'browser_stage_timings', facts);
     await Promise.allSettled([state.fieldPlan?.dispose(), releaseSurfaces(state)]);
+    if (!state.paused && state.signal?.aborted) await state.hold?.takeBackText('cell');
     if (!state.paused) await state.hold?.release();
   }
 }

@@ -75,6 +75,7 @@ function refusedNote({ step, hasEarlierSteps, page }: Told): string {
     case 'sandboxed_browser_steps':
       if (page === 'loaded_anew')
         return 'Discarded. This was not sent. The page was loaded again, so that it does not send this later.';
+      if (page === 'taken_back') return 'Discarded. This was not sent, and what stood there before is back.';
       if (page === 'has_noted') return 'Discarded. This was not sent.';
       return 'Discarded. This was not sent. What was filled in or put into a basket is still there.';
     case 'send_calendar_invite':

@@ -2,9 +2,10 @@ import type { OwnDeed } from '#shared/turns/proposal.ts';
 
 /**
  * Whether a page has taken note of a press that was refused. Then it sends that with the next thing that is saved.
- * `unsaved` names what else it shows as done although its site never got it.
+ * `taken_back`: what was typed last is gone from it. `unsaved` names what else it shows as done although its site never got it.
  */
-export type PageAfterRefusal = 'unchanged' | 'loaded_anew' | 'has_noted' | { readonly unsaved: string };
+export type PageAfterRefusal =
+  'unchanged' | 'taken_back' | 'loaded_anew' | 'has_noted' | { readonly unsaved: string };
 
 type Listener<Answer> = (mcpApproval: string, ownDeed: OwnDeed | null) => Answer;
 
