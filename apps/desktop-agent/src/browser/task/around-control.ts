@@ -600,6 +600,20 @@ const opensList = ({ role, name, held }: Part, label: string): boolean =>
 const isWithin = (part: Part, roles: ReadonlySet<string>) =>
   roles.has(part.role) || isInside(part, ({ role }) => roles.has(role));
 
+const ENTRIES: ReadonlySet<string> = new Set(['option', 'generic', 'listitem', 'menuitem']);
+
+/**
+ * What a text field holds once an entry of the list under it is pressed. Null for another press: that list offers what
+ * stands in the field, or goes on from it.
+ */
+export function chosenFor(text: string, snapshot: string, pressed: string): string | null {
+  const entry = partsOf(snapshot).find(({ reference }) => reference === pressed);
+  if (!text || !entry?.text || !ENTRIES.has(entry.role)) return null;
+  const goesOn = entry.role === 'option' && entry.text.toLowerCase().startsWith(text.toLowerCase());
+  const isAlike = (other: Part) => other.text === text && other.isForPointer === entry.isForPointer;
+  return goesOn || othersBeside(entry).some(isAlike) ? entry.text : null;
+}
+
 /** All that the nearest item says which has any text. */
 export function itemAround(snapshot: string, control: string): string {
   const textOf = (part: Part): string[] => [part.text ?? '', ...part.inside.flatMap(textOf)].filter(Boolean);

@@ -82,6 +82,27 @@ test('a field without a name is not called by the letter that it holds', () => {
   ]);
 });
 
+test('a choice from the list under a cell is told as what the cell will hold', () => {
+  const seen = (entries: string) => ({
+    snapshot: `- row [ref=e1]:
+  - gridcell "Mei" [ref=e2]
+  - gridcell [ref=e3]:
+    - textbox "Meal" [active] [ref=e4]: Fish
+- generic [ref=e5]:
+${entries}`,
+    fieldState: [{ target: 'e4', control: 'input', type: 'text', value: 'Fish' }] as unknown as FieldState,
+    forms: [],
+  });
+  const press = { proposal: { tool: 'browser_click' }, args: { target: 'e7' } };
+  const told = (entries: string) =>
+    filledFields(press as Parameters<typeof filledFields>[0], seen(entries)).map(({ value }) => value);
+  expect(told('  - generic [ref=e6]: Fish\n  - generic [ref=e7]: Veggie')).toEqual(['Veggie']);
+  expect(told('  - option "Fish and chips" [ref=e7]')).toEqual(['Fish and chips']);
+  // What is to be sent may stand there as well, beside the button that sends it.
+  expect(told('  - generic [ref=e6]: Fish\n  - button "Send" [ref=e7]')).toEqual(['Fish']);
+  expect(told('  - generic [ref=e6]: Fish\n  - generic [ref=e7] [cursor=pointer]: Send')).toEqual(['Fish']);
+});
+
 test('a field without a name is called by the words beside it', () => {
   const snapshot = `- main [ref=e1]:
   - paragraph [ref=e2]:

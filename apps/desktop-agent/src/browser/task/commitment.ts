@@ -19,6 +19,7 @@ import { type FieldState, type FieldStateEntry, holdsText } from '../targets/fie
 import {
   answerByPlace,
   choicesBeside,
+  chosenFor,
   dialogWords,
   hasPrice,
   headingOver,
@@ -298,6 +299,9 @@ export function filledFields(
   const { target = '', text = '', fields = [] } = args;
   const given = new Map(fields.map((field) => [field.target, String(field.value)]));
   if (proposal.tool === 'browser_type') given.set(target, text);
+  const open = fieldState.find((field) => field.target === focusedReference(snapshot) && holdsText(field));
+  const chosen = proposal.tool === 'browser_click' && open && chosenFor(open.value, snapshot, target);
+  if (chosen) given.set(open.target, chosen);
   const nodes = new Map(snapshotNodes(snapshot).map((node) => [node.reference, node]));
   // A box or a list that the page draws itself says what it holds to screen readers only.
   const ticked = new Set(
