@@ -39,6 +39,40 @@ export function keepFormsHere(isKept: boolean): void {
   };
 }
 
+/**
+ * Notes how the forms and their buttons stand before a press, and with `isRefused` has them so again. Many pages switch a
+ * form off once it is on its way, so that it goes only once, and wait for the next page to come.
+ */
+export async function keepFormsUsable(isRefused: boolean): Promise<void> {
+  const NOTED = Symbol.for('orvan.formsBefore');
+  /** Some pages wait a moment, so that the button itself is sent, too. */
+  const SWITCHED_WITHIN_MS = 50;
+  interface Noted {
+    readonly attributes: ReadonlyMap<string, string>;
+    /** Of a button without parts. It may say "Please wait" by now. */
+    readonly label: string | null;
+  }
+  const scope: { [NOTED]?: ReadonlyMap<Element, Noted> } = window as object;
+  const attributesOf = (element: Element) =>
+    new Map([...element.attributes].map(({ name, value }) => [name, value]));
+  const labelOf = (element: Element) =>
+    element instanceof HTMLButtonElement && element.childElementCount === 0 ? element.textContent : null;
+  if (!isRefused) {
+    const controls = [...document.querySelectorAll('form, form button, form input[type="submit"]')];
+    scope[NOTED] = new Map(
+      controls.map((one) => [one, { attributes: attributesOf(one), label: labelOf(one) }]),
+    );
+    return;
+  }
+  await new Promise((resolve) => setTimeout(resolve, SWITCHED_WITHIN_MS));
+  for (const [element, { attributes, label }] of scope[NOTED] ?? []) {
+    for (const name of attributesOf(element).keys()) if (!attributes.has(name)) element.removeAttribute(name);
+    for (const [name, value] of attributes)
+      if (element.getAttribute(name) !== value) element.setAttribute(name, value);
+    if (label !== null && labelOf(element) !== label) element.textContent = label;
+  }
+}
+
 /** Lets the page be left without a question, for a moment. */
 export function leaveUnasked(): void {
   const { onbeforeunload } = window;

@@ -627,6 +627,28 @@ test('a held press is not sent with what the person saves while they are asked, 
   expect(await refuseApproval(covered.sandboxPlan?.data ?? {})).toBe('loaded_anew');
 });
 
+test('a form that its page switches off as it goes can be sent after all, by the task or by the person', async () => {
+  const sent: string[] = [];
+  const to = tabs.serve((request, response) => {
+    request.on('data', (data) => sent.push(String(data))).on('end', () => response.end('<p>Thanks</p>'));
+  });
+  const html = `<form method="post" action="${to}" onsubmit="setTimeout(() => { create.disabled = true; }, 13)">
+    ${NAME}<input aria-label="Note" name="note"><input type="submit" id="create" value="Create"></form>`;
+  const create = click('prepare', 'Create');
+  const moves = [type('Name', 'Ada'), create, create, done('Thanks')];
+  await using task = await openTask(html, moves);
+  const end = await task.approve(await task.run());
+  expect([end.ok, sent]).toEqual([true, ['name=Ada&note=']]);
+
+  await using other = await openTask(html, moves);
+  const paused = await other.run();
+  await other.person.click(other.page.getByLabel('Note'));
+  await other.person.type('Milk');
+  expect(await other.approve(paused)).toMatchObject({ reason: 'browser_approval_stale' });
+  await other.person.click(other.page.getByText('Create'));
+  await expect.poll(() => sent).toEqual(['name=Ada&note=', 'name=Ada&note=Milk']);
+});
+
 test.each<[string, string, (to: string) => string]>([
   ['a form', 'prepare', (to) => `<form method="post" action="${to}">${NAME}<button>Order</button></form>`],
   [

@@ -10,7 +10,14 @@ import { comeToRest } from '../session/targets.in-page.ts';
 import { createAwaitedRequests, refuse } from './awaited-requests.ts';
 import { onlyFillsBasket } from './baskets.ts';
 import { deletesByLink } from './deleting-links.ts';
-import { awaitPress, awaitPressOn, keepFormsHere, noticePresses, sendAgain } from './forms.in-page.ts';
+import {
+  awaitPress,
+  awaitPressOn,
+  keepFormsHere,
+  keepFormsUsable,
+  noticePresses,
+  sendAgain,
+} from './forms.in-page.ts';
 import { keepMessages } from './held-messages.in-page.ts';
 import { createPageHabits } from './page-habits.ts';
 import { putOffFor, wasPutOff } from './put-off.in-page.ts';
@@ -133,6 +140,8 @@ function createBarrier(page: Page): ReadingBarrier {
   let onSent = () => {};
   let held: HeldRequest[] = [];
   let answers: Promise<unknown> = Promise.resolve();
+  /** Until a refused form can be sent again. */
+  let usable: Promise<unknown> = Promise.resolve();
   /**
    * How often each was refused, and when the page last heard of it; then what has gone since the last approval. Pages
    * try again by themselves, some a little later.
@@ -237,9 +246,10 @@ function createBarrier(page: Page): ReadingBarrier {
     if (sent.has(one.habit)) repeated.add(one.habit);
     const isNews = !told.has(one.habit) && !isPaused;
     told.add(one.habit);
-    if (!isNews) return refuse(route);
-    held.push(one);
-    return tries === 0 && one.headers ? awaited.keep(one, route) : refuse(route);
+    if (isNews) held.push(one);
+    if (isNews && tries === 0 && one.headers) return awaited.keep(one, route);
+    await refuse(route);
+    if (request.isNavigationRequest()) usable = keepUsable(true);
   }
 
   async function isPersons({ habit }: HeldRequest, wasRefused: boolean): Promise<boolean> {
@@ -317,8 +327,11 @@ function createBarrier(page: Page): ReadingBarrier {
       page.on('framenavigated', onNavigated);
       await page.route(everything, handler);
     }
-    await Promise.all([keepForms(true), askSockets({ texts: [...texts] }), putOff()]);
+    await Promise.all([keepForms(true), keepUsable(false), askSockets({ texts: [...texts] }), putOff()]);
   }
+
+  const keepUsable = (isRefused: boolean) =>
+    inFrames(page, (frame) => frame.evaluate(keepFormsUsable, isRefused));
 
   /** For how long the page may still send by itself what was begun before. */
   async function putOff(): Promise<number> {
@@ -473,6 +486,7 @@ function createBarrier(page: Page): ReadingBarrier {
     },
     hasSaved: (text) => saved.has(oneLine(text)),
     async takeHeld() {
+      await usable;
       const messages = (await askSockets({})).flatMap((url) =>
         url ? [{ method: MESSAGE, url, body: null, habit: '', headers: {} }] : [],
       );
