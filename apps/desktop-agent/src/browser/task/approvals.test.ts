@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 
 import { isAsShown } from './approvals.ts';
+import { reviewedContent } from './commitment.ts';
 
 type Approval = Parameters<typeof isAsShown>[0];
 
@@ -66,3 +67,30 @@ ${messages.map((line, at) => `  - paragraph [ref=e1${at}]: ${line}`).join('\n')}
     expect(isAsShown(approval, step, chat(11, lines) as unknown as Approval['reviewed'])).toBe(holds);
   },
 );
+
+test('what was chosen in a list that hides its own field is on the card, and an approval is for that alone', () => {
+  const order = (fish: string) => ({
+    ...look(1),
+    frames: {},
+    forms: [],
+    snapshot: `- generic [ref=e1]:
+  - generic [ref=e2]:
+    - text: ${fish}
+    - combobox "Fish" [required]
+  - generic [ref=e3]:
+    - combobox "Sauce"
+  - spinbutton "Kilos" [ref=e4]: "3"
+  - button "Order" [ref=e5]`,
+    fieldState: [{ target: 'e4', control: 'input', value: '3', checked: null }],
+  });
+  const step = { proposal: { tool: 'browser_click' }, args: { target: 'e5' } } as Approval['step'];
+  const reviewed = order('Cod') as unknown as Approval['reviewed'];
+  expect(reviewedContent(step, reviewed)).toEqual([
+    { label: 'Fish', value: 'Cod' },
+    { label: 'Kilos', value: '3' },
+  ]);
+  const approval = { step, reviewed, popup: { isClosed: false } } as unknown as Approval;
+  const holdsFor = (fish: string) =>
+    isAsShown(approval, step, order(fish) as unknown as Approval['reviewed']);
+  expect([holdsFor('Cod'), holdsFor('Herring')]).toEqual([true, false]);
+});

@@ -1,6 +1,7 @@
 // A commitment never runs in the run that proposed it. That run pauses, and keeps all that is needed to run exactly
 // the reviewed action on exactly the reviewed page: once, within ten minutes, and only while nothing has changed.
 import { randomUUID } from 'node:crypto';
+import { isDeepStrictEqual } from 'node:util';
 import type { Page } from 'playwright-core';
 
 import { scheduleQuietly } from '#common/schedule.ts';
@@ -15,6 +16,7 @@ import { holdsText } from '../targets/field-state.ts';
 import { findElement, releaseHandles } from '../targets/handles.ts';
 import { hasPrice, keepsDetails, popupAround } from './around-control.ts';
 import {
+  closedChoices,
   commitmentSubject,
   contentAround,
   filledFields,
@@ -224,6 +226,7 @@ export function isAsShown({ step, reviewed, popup }: BrowserApproval, next: Step
   const { isSpent, isPressed } = step.held ?? {};
   if (isSpent) return true;
   if (popup.isClosed && !isPressed) return false;
+  if (!isPressed && !isDeepStrictEqual(closedChoices(step, reviewed), closedChoices(next, now))) return false;
   if (!reviewed.earlier) return true;
   const isSame = sameBetween(reviewed, now, reviewed.earlier);
   const hasFields = filledFields(step, reviewed).length > 0;

@@ -347,6 +347,18 @@ export function shownIn(snapshot: string, reference: string): string {
   return part ? textOf(part) : '';
 }
 
+/**
+ * What was chosen in lists whose own field is out of reach while they are closed. The page writes the option beside it.
+ * `within` is the part that holds both.
+ */
+export function closedLists(snapshot: string) {
+  return partsOf(snapshot).flatMap(({ role, reference, name, held, above }) => {
+    const chosen = above?.inside.flatMap((part) => (part.role === 'text' && part.held) || []).join(', ');
+    const isClosed = role === 'combobox' && !reference && !held;
+    return isClosed && name && chosen ? [{ label: name, value: chosen, within: above?.reference ?? '' }] : [];
+  });
+}
+
 function menuOf(part: Part): Part | null {
   let menu = part.above;
   while (menu && menu.role !== 'menu') menu = menu.above;

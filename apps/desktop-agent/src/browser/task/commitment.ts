@@ -20,6 +20,7 @@ import {
   answerByPlace,
   choicesBeside,
   chosenFor,
+  closedLists,
   dialogWords,
   hasPrice,
   headingOver,
@@ -343,10 +344,22 @@ export function filledFields(
     const question = shortName(questionOf(snapshot, field.target));
     return [question ? { label: question, value: label } : { label, value }];
   });
-  const more = filled.length - MOST_VALUES;
+  const all = [...closedChoices({ args }, { snapshot, forms }), ...filled];
+  const more = all.length - MOST_VALUES;
   return more > 0
-    ? [...filled.slice(0, MOST_VALUES), { label: 'More', value: `${more} other fields are filled in.` }]
-    : filled;
+    ? [...all.slice(0, MOST_VALUES), { label: 'More', value: `${more} other fields are filled in.` }]
+    : all;
+}
+
+/** What was chosen in lists that show no field of theirs while they are closed. */
+export function closedChoices(
+  { args }: Pick<Step, 'args'>,
+  { snapshot, forms }: Pick<SeenPage, 'snapshot' | 'forms'>,
+) {
+  const form = formOf(forms, usedControl(args, snapshot));
+  return closedLists(snapshot).flatMap(({ label, value, within }) =>
+    isOfOther(form, formOf(forms, within)) ? [] : { label: shortName(label), value: shortened(value) },
+  );
 }
 
 /** What a page shows beside a real list, which it hides. */
