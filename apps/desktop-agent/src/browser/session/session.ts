@@ -30,6 +30,8 @@ export interface ToolSession extends ToolGate {
   /** The page shows an alert, a confirmation or a prompt, and answers nothing else until it is handled. */
   readonly dialogOpen: boolean;
   readonly dialogState: DialogState | null;
+  /** The page wanted the person to be asked whether to leave it when the last tool ran. */
+  readonly hasAskedToLeave: boolean;
   /**
    * Runs one tool and gives its text. A click that never reached the page fails with the code
    * `BROWSER_CLICK_NOT_DISPATCHED` and a `browserAction`; after any other failure the input may have arrived.
@@ -70,7 +72,9 @@ export async function createPageAutomationSession(page: Page): Promise<PageAutom
 async function openSession(page: Page, kind: SessionKind): Promise<ToolSession> {
   let active: ToolCall | null = null;
   let dialogState: DialogState | null = null;
+  let hasAskedToLeave = false;
   const onDialog = (dialog: Dialog) => {
+    hasAskedToLeave ||= dialog.type() === 'beforeunload';
     dialogState = { type: dialog.type(), message: dialog.message(), defaultValue: dialog.defaultValue() };
   };
   const onDialogClosed = () => {
@@ -105,6 +109,7 @@ async function openSession(page: Page, kind: SessionKind): Promise<ToolSession> 
     };
     active = record;
     wantsFile = false;
+    hasAskedToLeave = false;
     try {
       const { text, failed } = await server.run(name, libraryArguments(name, args), record.signal);
       // A dialog ends the call without an error, even one that came before the click.
@@ -132,6 +137,9 @@ async function openSession(page: Page, kind: SessionKind): Promise<ToolSession> 
     },
     get dialogState() {
       return dialogState;
+    },
+    get hasAskedToLeave() {
+      return hasAskedToLeave;
     },
     call,
     close() {

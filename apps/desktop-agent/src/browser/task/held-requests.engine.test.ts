@@ -578,6 +578,27 @@ test.each([
   },
 );
 
+test.each([
+  ['stay', 1000],
+  ['leave', 3000],
+] as const)(
+  'who thinks over whether to leave what they have written is waited for, and may “%s”',
+  async (word, ms) => {
+    const next = tabs.serve('<h1>The news</h1>');
+    const html = `<textarea aria-label="Note"></textarea><a href="${next}">News</a><script>onbeforeunload = (event) => event.preventDefault()</script>`;
+    await using task = await openTask(html, [click('navigate', 'News'), done('The news')]);
+    await task.person.click(task.page.getByLabel('Note'));
+    await task.person.type('Milk');
+    const answer = vi.fn(() => sleep(ms, word));
+    task.view.answerLeave(answer);
+    const ended = await task.run({ protectionInspectionTimeoutMs: 500 });
+    expect(answer).toHaveBeenCalledTimes(1);
+    if (word === 'leave') expect(ended).toMatchObject({ ok: true });
+    else
+      expect(ended).toMatchObject({ ok: false, message: expect.stringContaining('You stayed on the page') });
+  },
+);
+
 /** It saves the whole list each time. */
 const listOf = (
   to: string,

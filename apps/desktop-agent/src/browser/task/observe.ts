@@ -1,3 +1,7 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { Page } from 'playwright-core';
+
+import { codedError, errorCode } from '#shared/coded-error.ts';
 import { runExternalOperation } from '../../execution/external-operation.ts';
 import { raceRequestCancellation, throwIfRequestCancelled } from '../../execution/request-cancellation.ts';
 import { noteShownSecret } from '../../turns/redaction/noted-secrets.ts';
@@ -18,6 +22,7 @@ import { isInPersonsField } from '../targets/own-place.in-page.ts';
 import { findShownParts } from './next-page.ts';
 import { markOwnWords } from './own-words.ts';
 import type { BrowserRun, Observation, RunState } from './run-state.ts';
+import { TAKEN_PAGE } from './taken-page.ts';
 
 type View = Omit<Observation, 'id' | 'text' | 'url' | 'earlier'>;
 
@@ -65,6 +70,9 @@ function rememberLeft({ history, task, page, lastInput }: BrowserRun, left: Obse
 async function viewOfPage(run: BrowserRun): Promise<View> {
   const { page, progress, signal } = run;
   await assertUnprotected(run);
+  // Who has been asked is not asked again, and reads why nothing more came.
+  if (run.hold.session.hasAskedToLeave && !run.committed && (await isRefused(page)))
+    throw codedError(TAKEN_PAGE, STAYED);
   const startedAt = Date.now();
   let reading = await readPage(run);
   // A page that answers slowly would not do better the next time.
@@ -173,15 +181,56 @@ function viewOfDialog({ page, hold, observation }: BrowserRun): View {
 const LONGEST_ANSWER_MS = 60_000;
 
 /** Fails while the page shows fields for a password, a code or a card, but for a sign-in box beside its content. */
-export function assertUnprotected(run: RunState): Promise<void> {
+export async function assertUnprotected(run: RunState): Promise<void> {
   const { page, signal, options, progress, committed } = run;
   const onWaiting = () => progress.report('inspect_wait');
   const bound = options.protectionInspectionTimeoutMs;
-  return assertBrowserPageUnprotected(page, signal, {
-    onWaiting,
-    timeoutMs: bound && committed ? Math.max(bound, LONGEST_ANSWER_MS) : bound,
-    mayShowSignIn: true,
-  });
+  const timeoutMs = bound && committed ? Math.max(bound, LONGEST_ANSWER_MS) : bound;
+  const check = () =>
+    assertBrowserPageUnprotected(page, signal, { onWaiting, timeoutMs, mayShowSignIn: true });
+  const until = Date.now() + LONGEST_ANSWER_MS;
+  for (let isLeaving = await awaitsDocument(page); ; ) {
+    try {
+      return await check();
+    } catch (error) {
+      const wasLeaving = isLeaving;
+      isLeaving = await awaitsDocument(page);
+      // A document that has just come gets its own time.
+      if (errorCode(error) !== 'browser_protection_check_pending' || !(wasLeaving || isLeaving)) throw error;
+      if (Date.now() > until) throw codedError(errorCode(error), STILL_LEAVING, { cause: error });
+    }
+  }
+}
+
+const STILL_LEAVING =
+  'The next page has not come yet. The one that is open may be asking you whether to leave it. Nothing more was done there.';
+
+const STAYED =
+  'You stayed on the page that is open, so the task ended there. What you have written is still there.';
+
+/** The page's last request for a document, with what has come of it. */
+async function lastDocument(page: Page) {
+  const requests = await readBrowserContext(() => page.requests().catch(() => []), { fallback: [] });
+  const last = requests.findLast(
+    (request) => request.isNavigationRequest() && !request.frame().parentFrame(),
+  );
+  return { isAnswered: !last || last.existingResponse() !== null, error: last?.failure()?.errorText };
+}
+
+/**
+ * Whether the page is on its way to another document. Until the site has answered, and the person whether they leave what
+ * they have written, it says nothing.
+ */
+async function awaitsDocument(page: Page): Promise<boolean> {
+  const { isAnswered, error } = await lastDocument(page);
+  return !isAnswered && error === undefined;
+}
+
+/** Whether the person has not let the page go. That is told a moment after the page says something again. */
+async function isRefused(page: Page): Promise<boolean> {
+  for (let look = 0; look < 20 && (await awaitsDocument(page)); look++) await sleep(50);
+  const { isAnswered, error } = await lastDocument(page);
+  return !isAnswered && error === 'net::ERR_ABORTED';
 }
 
 /** Where each canvas is and what it shows, without its picture. */
