@@ -181,7 +181,7 @@ function viewOfDialog({ page, hold, observation }: BrowserRun): View {
 const LONGEST_ANSWER_MS = 60_000;
 
 /** Fails while the page shows fields for a password, a code or a card, but for a sign-in box beside its content. */
-export async function assertUnprotected(run: RunState): Promise<void> {
+export async function assertUnprotected(run: BrowserRun): Promise<void> {
   const { page, signal, options, progress, committed } = run;
   const onWaiting = () => progress.report('inspect_wait');
   const bound = options.protectionInspectionTimeoutMs;
@@ -197,13 +197,15 @@ export async function assertUnprotected(run: RunState): Promise<void> {
       isLeaving = await awaitsDocument(page);
       // A document that has just come gets its own time.
       if (errorCode(error) !== 'browser_protection_check_pending' || !(wasLeaving || isLeaving)) throw error;
-      if (Date.now() > until) throw codedError(errorCode(error), STILL_LEAVING, { cause: error });
+      // A person may think for as long as they like.
+      if (Date.now() > until && !run.hold.session.hasAskedToLeave)
+        throw codedError(errorCode(error), STILL_LEAVING, { cause: error });
     }
   }
 }
 
 const STILL_LEAVING =
-  'The next page has not come yet. The one that is open may be asking you whether to leave it. Nothing more was done there.';
+  'The next page has not come yet. Wait for it, or check your connection, and then continue. Nothing more was done.';
 
 const STAYED =
   'You stayed on the page that is open, so the task ended there. What you have written is still there.';
