@@ -165,7 +165,7 @@ step that sends, publishes, pays, saves or deletes does, and so as a rule does o
 Enter and a click on something without a name, when a message was typed before. What
 was typed is never shown to you, and its absence does not make a recording incomplete. Nor does that of the last step, which
 sends, pays or publishes: people are told to leave it out, and do it themselves after each run. With leavesOutSecrets they
-filled in passwords, codes or a card, too: those steps are never kept, and the recording is complete without them.`,
+filled in passwords, codes or a card, or chose a file, too: those steps are never kept, and the recording is complete without them.`,
     form: record({
       reason: text,
       safe_step_count: whole,

@@ -37,6 +37,12 @@ export function isOfRecordedKind(currentUrl: string, recordedUrl = '', linkedUrl
   return parts.length === wanted.length && isInPlace && different.length < 2;
 }
 
+/** Whether a page is where the recording was but for numbers, as a new draft has. Other words name another entry. */
+export function hasOtherNumbers(currentUrl: string, recordedUrl: string): boolean {
+  const [current = '', recorded = ''] = [currentUrl, recordedUrl].map((url) => url.replace(/\d+/g, '0'));
+  return isOfRecordedKind(currentUrl, recordedUrl, currentUrl) && recordedUrlStateMatches(current, recorded);
+}
+
 /** The places of the visits that led back to where somebody had been before the last one. */
 export function returnsIn(steps: readonly RecordedStep[]): ReadonlySet<number> {
   const returns = new Set<number>();

@@ -7,7 +7,8 @@ import { parseWebUrl } from '#shared/web/web-url.ts';
 import { elementLabel } from '#shared/workflows/element-label.in-page.ts';
 import type { RecordedStep, RecordedTarget } from '#shared/workflows/recording.ts';
 import { tellApart } from '#shared/workflows/tell-apart.in-page.ts';
-import { firstLabels, kindOf, linksTo } from './elements.in-page.ts';
+import { recordedUrlStateMatches } from './addresses.ts';
+import { firstLabels, kindOf, linkedFrom, linksTo } from './elements.in-page.ts';
 
 const ROLES = [
   ...['article', 'button', 'group', 'link', 'listitem', 'row'],
@@ -32,7 +33,7 @@ export type Wanted = RecordedTarget &
   Partial<Pick<RecordedStep, 'action' | 'checked' | 'options'>> & {
     /** Where the recorded click led. */
     readonly leadsTo?: string;
-    /** Something is written or sent there, so it must be the same entry's. */
+    /** Something is written or chosen behind it, so it must be the same entry's. */
     readonly changesIt?: boolean;
     /** The newest entry of a list is wanted, so its place counts and not its words. */
     readonly isNewest?: boolean;
@@ -114,7 +115,8 @@ async function findInDocument(page: Page, frame: Frame, step: Wanted): Promise<L
     // By its words alone none of several is the recorded one.
     if (named) return isControl(step) && (await hasNewTwin([group], hasLabel)) ? null : named;
   }
-  const isChosen = isOneOfSeveral && (!step.leadsTo || step.changesIt);
+  // What is written behind it belongs to that entry, and is lost in another.
+  const isChosen = step.changesIt || (isOneOfSeveral && !step.leadsTo);
   if (step.role !== 'link' || isChosen || !isHeadline(label)) return null;
   // The newest entry of a list has other words each day.
   return firstVisibleRecordedLocator(
@@ -345,7 +347,10 @@ export async function showsForOthers(page: Page, step: Wanted): Promise<boolean>
   return (await Promise.all(shown)).includes(true);
 }
 
-/** A link or button that has gained or lost its first words: "Open Reports" for "Reports". */
+/**
+ * A link or button that has gained or lost its first words: "Open Reports" for "Reports". A link has to lead to the same
+ * page: "Delete profile" is none for "Profile".
+ */
 export async function semanticNavigationTarget(page: Page, step: Wanted): Promise<Locator | null> {
   const role = normalizedRecordedRole(step.role);
   const label = normalizedRecordedControlLabel(step.label);
@@ -361,7 +366,13 @@ export async function semanticNavigationTarget(page: Page, step: Wanted): Promis
   const fits = (other: string) =>
     other.length >= 4 && (label.endsWith(` ${other}`) || other.endsWith(` ${label}`));
   const [document = page.mainFrame()] = await recordedDocuments(page, step);
-  return (await allLabelled(document, role, fits))[0] ?? null;
+  for (const found of await allLabelled(document, role, fits)) {
+    const address = await found.evaluate(linkedFrom, null, READ).catch(() => null);
+    // A script may do all that the click does.
+    const isOwn = address === '' || address?.split('#')[0] === document.url().split('#')[0];
+    if (isOwn || recordedUrlStateMatches(address ?? '', step.leadsTo)) return found;
+  }
+  return null;
 }
 
 function normalizedRecordedRole(value = ''): Role | null {
@@ -420,10 +431,10 @@ export function framesFilledByPage(page: Page): Frame[] {
  * Whether the step is for one entry of a list or table. Of links the place counts, as in a list of news, unless
  * something is changed where they lead.
  */
-export function belongsToRow({ action, role, label: own, scope, changesIt }: Wanted): boolean {
+export function belongsToRow({ action, role, label: own, scope, leadsTo, changesIt }: Wanted): boolean {
   const { selectors = [], role: kind = '', label } = scope ?? {};
   const isRow = /^(listitem|row)$/.test(kind) || selectors.some((one) => /(^|> )(li|tr)\b[^>]*$/.test(one));
-  const isForIt = role !== 'link' || changesIt === true;
+  const isForIt = role !== 'link' || Boolean(leadsTo && changesIt);
   return Boolean(label) && label !== own && isRow && isForIt && isOneOf(action, ['click', 'check']);
 }
 

@@ -1165,6 +1165,14 @@ test('a password that was typed is not kept, and the person is told to fill it i
   expect(await replay()).toMatchObject({ answer: expect.stringContaining('fill them in yourself') });
 });
 
+test('where nothing proves the outcome, the person is told that the choice of a file is not kept', async () => {
+  const { replay } = await openReplay(`<input id="f" type="file"><button>Next</button>`, [
+    { action: 'fill', selector: '#f', sensitive: true },
+    click('Next'),
+  ]);
+  await expect(replay()).rejects.toThrow('files aren’t kept');
+});
+
 test('what was not reached is named beside what was verified', async () => {
   const post = { submit: true, formMethod: 'post' } as const;
   const { replay } = await openReplay(`<button ${SAYS_DONE}>Show tea</button><button>Add</button>${OUT}`, [
@@ -1335,6 +1343,66 @@ test.each([
     expect((await found?.getAttribute('id')) ?? null).toBe(id);
   },
 );
+
+test.each([
+  ['it stands there', 'Plants beside a row of leeks', 'plants'],
+  ['another one stands in its place', 'Soup with a lot of leeks', 'soup'],
+])(
+  'what was written behind an entry is written there alone, also by the AI: %s',
+  async (_what, title, id) => {
+    const wiki = tabs.serve(({ url = '' }, response) => {
+      response.setHeader('content-type', 'text/html');
+      response.end(url.includes('do=edit') ? 'Done <input id="text">' : `<a href="${url}&do=edit">Edit</a>`);
+    });
+    const { replay, page, ai } = await openReplay(`<dl><dt><a href="${wiki}?id=${id}">${title}</a></dl>`, [
+      click('Plants beside a row of leeks', {
+        ...{ role: 'link', control: { tag: 'a' }, selectors: ['dl > dt:nth-of-type(1) > a'] },
+      }),
+      { action: 'goto', url: `${wiki}?id=plants` },
+      click('Edit', { role: 'link' }),
+      { action: 'goto', url: `${wiki}?id=plants&do=edit` },
+      { action: 'fill', selector: '#text', value: 'Kale' },
+    ]);
+    ai.planSandboxedBrowserSteps.mockResolvedValueOnce(planOf({ op: 'click_text', text: title }));
+    await replay().catch(() => {});
+    const fields = await page.locator('#text').all();
+    const written = await Promise.all(fields.map((field) => field.inputValue()));
+    expect(written).toEqual(id === 'plants' ? ['Kale'] : []);
+  },
+);
+
+test.each([
+  ['/wiki/soup', '/wiki/plants', false],
+  ['/drafts/12', '/drafts/11', true],
+])('a form at %s is where that at %s was: %s', async (opens, recorded, isThere) => {
+  const link = `<a href="${opens}" onclick="history.pushState(null, '', href); return false">Write</a><input>`;
+  const { replay, ai } = await openReplay(link + OUT, [
+    click('Write', { role: 'link' }),
+    { action: 'goto', url: tabs.site.origin + recorded },
+    { action: 'fill', selector: 'input', value: 'Kale' },
+  ]);
+  await replay().catch(() => {});
+  expect(ai.verifyTaskEvidenceWithAI.mock.calls[0]?.[0]).toMatchObject({
+    evidenceCache: {
+      extractedData: {
+        reachedExpectedReviewUrl: isThere,
+        expectedReviewUrl: tabs.site.origin + (isThere ? opens : recorded),
+      },
+    },
+  });
+});
+
+test.each([
+  ['#all', 'All reports', true],
+  ['/reports/delete', 'Delete reports', false],
+])('a link to %s called “%s” is taken for “Reports”: %s', async (href, label, isTaken) => {
+  const { replay, page } = await openReplay(
+    `<a href="${href}" onclick="out.textContent = 'Done'; return false">${label}</a>${OUT}`,
+    [click('Reports', { role: 'link' }), { action: 'goto', url: `${tabs.site.origin}/reports` }],
+  );
+  await replay().catch(() => {});
+  expect(await page.innerText('#out')).toBe(isTaken ? 'Done' : '');
+});
 
 test('a navigation that a click causes is watched, with whatever id it now has', async () => {
   const link = `<a href="/orders/new5678x" onclick="history.pushState(null, '', href); out.textContent = 'Done'; return false">Orders</a>`;
@@ -1649,6 +1717,15 @@ test.each([
     '#/account/x',
   );
   expect(await replay()).toMatchObject(expected);
+});
+
+test('where a site only hides from strangers what was used, the person is asked to sign in', async () => {
+  const { replay, ai } = await openReplay(
+    `<button onclick="out.innerHTML = '<input type=password>'">Log in</button>${OUT}`,
+    [click('Edit')],
+  );
+  ai.planSandboxedBrowserSteps.mockResolvedValueOnce(planOf({ op: 'click_text', text: 'Log in' }));
+  expect(await replay()).toMatchObject({ needsLogin: true });
 });
 
 test('whoever has signed in in another tab meanwhile is let in', async () => {

@@ -61,6 +61,7 @@ import {
   verifyRecordedWorkflowOutcome,
 } from './verify-outcome.ts';
 import {
+  asksToSignIn,
   goOnWalking,
   pagesOpenedBy,
   type Stage,
@@ -114,6 +115,7 @@ export async function replayRecordedWorkflowUnbilled(
     const walk = await walkRecordedSteps(stage, plan.recording.steps);
     if (walk.needsLogin) return await recordedWorkflowLoginHandoff(stage.page, workflow, walk);
     const outcome = await reachOutcome(tools, stage, plan, walk);
+    if (!outcome) return await recordedWorkflowLoginHandoff(stage.page, workflow, walk);
     const { verification, adaptiveStepCount, adaptiveAttemptCount } = outcome;
     const { url, title, answer, evidence, confidence, visibleText } = verification;
 
@@ -241,13 +243,16 @@ async function openStage(
   return stage satisfies Stage;
 }
 
-/** Verifies the page, and lets the AI try to mend the way while that proves nothing. Throws when it never does. */
+/**
+ * Verifies the page, and lets the AI try to mend the way while that proves nothing. Throws when it never does, and gives
+ * null where the way leads to a sign-in.
+ */
 async function reachOutcome(
   tools: ReplayTools,
   stage: ReplayStage,
   plan: Plan,
   walk: Walk,
-): Promise<Outcome> {
+): Promise<Outcome | null> {
   const { approvalStep, facts } = plan;
   const { settling, typing } = tools.patience;
   const settle = async (reactionMs: number) => {
@@ -297,6 +302,7 @@ async function reachOutcome(
     const inField = failed ? steps.slice(walk.stepIndex, endOfField(steps, walk.stepIndex)) : [];
     const missing = whatIsMissing(lastingEntries(inField));
     const isEntered = () => wasTyped(inField, witness.typed);
+    const wasAsked = !failed || (await asksToSignIn(stage.page, true));
     const findWay = failed ? await watchForWay(stage, walk, isEntered) : async () => null;
     const request = {
       goal: facts.requestedOutcome,
@@ -316,6 +322,8 @@ async function reachOutcome(
     );
     throwIfRequestCancelled();
     if (recovery.held) throw heldError(recovery.held);
+    // Some sites only hide from strangers what was used.
+    if (!wasAsked && (await asksToSignIn(stage.page, true))) return null;
     if (!recovery.ok) {
       failure = walk.failure ?? `Browser recovery could not verify the remaining steps. ${failure}`;
       break;
@@ -332,8 +340,9 @@ async function reachOutcome(
       // Only the recording knows what was typed from there on.
       const wasInWay = place === walk.stepIndex;
       Object.assign(walk, { stepIndex: place, failure: undefined });
-      await goOnWalking(stage, walk);
+      const { needsLogin } = await goOnWalking(stage, walk);
       throwIfRequestCancelled();
+      if (needsLogin) return null;
       await leave();
       const done = steps.slice(place, walk.stepIndex);
       outcome.mendedSteps = wasInWay ? null : outcome.mendedSteps && [...outcome.mendedSteps, ...done];
@@ -349,7 +358,8 @@ async function reachOutcome(
   }
   if (outcome.verification.verified) return outcome;
   const detail = oneLine(failure || 'The live page does not prove the saved outcome.', 600);
-  throw new Error(`The saved steps did not produce a verified result. ${detail}`);
+  const leftOut = plan.leavesOutSecrets ? ` ${LEFT_OUT_SECRETS}` : '';
+  throw new Error(`The saved steps did not produce a verified result. ${detail}${leftOut}`);
 }
 
 /** What the steps were to enter in a field, for the AI that goes on from there. A text too long to be told whole isn't told at all. */

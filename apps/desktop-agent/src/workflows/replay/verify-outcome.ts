@@ -15,7 +15,12 @@ import { type PageTraffic, readBrowserContext } from '../../browser/contract.ts'
 import type { HostedAI } from '../../hosted/ai/hosted-ai.ts';
 import { digest } from '../../hosted/digest.ts';
 import { deedName, recordedWorkflowOutcomeGoal } from '../recording/recording-format.ts';
-import { isOfRecordedKind, recordedFinalPageUrl, recordedUrlStateMatches } from './addresses.ts';
+import {
+  hasOtherNumbers,
+  isOfRecordedKind,
+  recordedFinalPageUrl,
+  recordedUrlStateMatches,
+} from './addresses.ts';
 import { readFormState } from './elements.in-page.ts';
 import { framesFilledByPage, recordedDocuments } from './find-element.ts';
 import type { Patience } from './patience.ts';
@@ -183,8 +188,9 @@ function askVerifier(
   }: ReplayedSteps,
 ): Promise<AIReply<'verifyTaskEvidenceWithAI'>> {
   const recordedUrl = recordedFinalPageUrl(recording);
-  const hasArrived =
-    recordedUrlStateMatches(url, recordedUrl) || (!failure && isOfRecordedKind(url, recordedUrl, linkedUrl));
+  const writes = recording.steps.some(({ action }) => isOneOf(action, ['fill', 'select', 'check', 'drag']));
+  const isOfKind = writes ? hasOtherNumbers(url, recordedUrl) : isOfRecordedKind(url, recordedUrl, linkedUrl);
+  const hasArrived = recordedUrlStateMatches(url, recordedUrl) || (!failure && isOfKind);
   const downloadedFiles = traffic?.downloads ?? [];
   const answer = [
     downloadedFiles.length > 0 && `Downloaded: ${downloadedFiles.join(', ')}`,

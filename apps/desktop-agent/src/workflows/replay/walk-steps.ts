@@ -207,7 +207,12 @@ export async function watchForWay(
     const step = steps[place];
     if (step && !(await isUsable(step))) missing.push(place);
   }
+  const failed = steps[stepIndex];
+  const opened = steps[stepIndex + 1]?.url;
+  const isForEntry = failed?.role === 'link' && changesWhatOpens({ steps, stepIndex });
   return async (): Promise<number | null> => {
+    // What is written there belongs to the entry that is gone.
+    if (isForEntry && page.url() !== opened && isOfRecordedKind(page.url(), opened)) return null;
     for (const place of missing) {
       const step = steps[place];
       if (step && (await isUsable(step))) return place;
@@ -242,7 +247,7 @@ const isSignInPage = async (page: Page) =>
   isAuthenticationPageUrl(page.url()) && (await asksToSignIn(page, false));
 
 /** Whether any frame shows a field to sign in. A site whose session has ended may do that at any address. */
-async function asksToSignIn(page: Page, onlyPassword: boolean): Promise<boolean> {
+export async function asksToSignIn(page: Page, onlyPassword: boolean): Promise<boolean> {
   const asked = page.frames().map((frame) => {
     // A busy page answers late. One that a site embeds may never answer.
     const timeout = frame === page.mainFrame() ? 10_000 : 1000;
@@ -336,11 +341,12 @@ async function act(
   const { unformatted, entered, texts } = walk;
   const isBeside = isBesideControls(step, walk.steps);
   await untilChosen(stage.page, getRequestCancellationSignal());
-  let target = await resolveRecordedReplayStep(stage, step, remaining, isBeside);
+  const wanted = { ...step, changesIt: changesWhatOpens(walk) };
+  let target = await resolveRecordedReplayStep(stage, wanted, remaining, isBeside);
   if (stage.traffic.isAwaited) {
     // A form may stand there before its values do.
     await comeToRest(stage.traffic, stage.patience, 0);
-    target = await resolveRecordedReplayStep(stage, step, remaining, isBeside);
+    target = await resolveRecordedReplayStep(stage, wanted, remaining, isBeside);
   }
   if (target === 'skip') return false;
   if (!target || (await sendsUnlikeRecorded(step, target))) throw new Error(TARGET_NOT_FOUND);
@@ -401,20 +407,19 @@ async function sendsUnlikeRecorded(step: RecordedStep, target: Locator): Promise
 
 async function resolveRecordedReplayStep(
   { page, patience, goal }: Stage,
-  recorded: RecordedStep,
+  recorded: RecordedStep & Pick<Wanted, 'changesIt'>,
   remaining: readonly RecordedStep[],
   isBeside: boolean,
 ): Promise<Locator | 'skip' | null> {
   const isClick = recorded.action === 'click';
   const leadsTo = isClick ? remaining[0]?.url : undefined;
-  const changesIt = Boolean(leadsTo) && changesWhatOpens(remaining);
   const enters = remaining
     .flatMap(({ action, label, value, values = [], options = [] }) =>
       action === 'click' ? label : [value, ...values, ...options],
     )
     .flatMap((text) => text?.replace(/\s+/g, ' ').trim() || []);
-  const isNewest = Boolean(leadsTo) && !changesIt && wantsNewest(goal, recorded);
-  const step = { ...recorded, ...({ leadsTo, changesIt, enters, isNewest } satisfies Partial<Wanted>) };
+  const isNewest = Boolean(leadsTo) && !recorded.changesIt && wantsNewest(goal, recorded);
+  const step = { ...recorded, ...({ leadsTo, enters, isNewest } satisfies Partial<Wanted>) };
   // A nameless click outside a form, as on a banner, may only have cleared the way. In a form it chose something.
   const name = step.label?.trim();
   const isSetup =
@@ -458,15 +463,20 @@ function isBesideControls({ action, role, label, control }: RecordedStep, steps:
   return HOLDERS.test(control?.tag ?? '') || new Set(within).size > 1;
 }
 
-/** Whether something is filled in or chosen on the page that a click opens, before the next one is opened. */
-function changesWhatOpens(remaining: readonly RecordedStep[]): boolean {
-  const start = remaining.findIndex(({ action }) => action !== 'goto');
-  if (start < 0) return false;
-  const there = remaining.slice(start);
-  const end = there.findIndex(({ action }) => action === 'goto');
-  return there
-    .slice(0, end < 0 ? undefined : end)
-    .some(({ action }) => isOneOf(action, ['fill', 'select', 'check', 'drag']));
+/**
+ * Whether something is filled in or chosen behind the present click, whatever pages lie between, before the person goes
+ * back to where they had been.
+ */
+function changesWhatOpens({ steps, stepIndex }: Pick<Walk, 'steps' | 'stepIndex'>): boolean {
+  const seen = new Set(steps.slice(0, stepIndex).flatMap(({ url }) => url ?? []));
+  const [click, ...behind] = steps.slice(stepIndex);
+  const end = behind.findIndex(({ url }, place) => place > 0 && url && seen.has(url));
+  return (
+    click?.action === 'click' &&
+    behind
+      .slice(0, end < 0 ? undefined : end)
+      .some(({ action }) => isOneOf(action, ['fill', 'select', 'check', 'drag']))
+  );
 }
 
 async function showsAny(page: Page, steps: readonly RecordedStep[]): Promise<boolean> {

@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
 
+import type { LocalTurnContext } from '../../../contracts/tasks/task-turn.ts';
 import type { PageParts } from '../../page-parts.ts';
 import { createSignIn } from './sign-in.ts';
 
@@ -142,6 +143,25 @@ test.for([
     expect(runAgentTurn).toHaveBeenCalledTimes(turns);
   },
 );
+
+test('an automation that ends at a sign-in again does not wait for that to begin once more', async () => {
+  const currentExecution = { needsLogin: true, recordedWorkflowId: 'members' };
+  const asksAgain = { taskResult: { status: 'needs_input', execution: currentExecution } };
+  const page = {
+    stores: {
+      browser: {},
+      task: { snapshot: () => ({ currentExecution }) },
+      taskTabs: { nativeIdFor: () => 'page' },
+      workspace: {},
+      view: {},
+    },
+    recording: { replayRecordedWorkflow: async () => asksAgain },
+  } as unknown as PageParts;
+  const { execute } = createSignIn(page).loginContinuationOptions();
+  const result = await execute?.(new AbortController().signal, { taskId: 'task' } as LocalTurnContext);
+  expect(result).toMatchObject({ status: 'blocked', execution: { retryable: true } });
+  expect(result?.execution).not.toHaveProperty('needsLogin');
+});
 
 test.each([
   ['a step on that page', { url: 'https://shop.test/cart' }, 1],

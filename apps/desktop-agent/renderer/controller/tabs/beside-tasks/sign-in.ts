@@ -23,6 +23,9 @@ import { hasPendingTurn, isTurnWorking } from '../../tasks/contract.ts';
  */
 const SETTLE_MS = 220;
 
+/** Something in the automation may itself end the sign-in, so it doesn't begin a third time unasked. */
+const ASKED_AGAIN =
+  'The site asks to sign in again, right after you did. Sign in on the open page, then press Retry.';
 const NOT_CONNECTED = 'Couldn’t finish connecting';
 type OAuthFailure = NonNullable<OAuthCallback['reason']>;
 
@@ -188,7 +191,9 @@ async function replayAfterLogin(
 ): Promise<TaskResult> {
   const replayed = { action: 'recorded_workflow_replay', workflowId } as const;
   try {
-    return (await page.recording.replayRecordedWorkflow(workflowId, where)).taskResult;
+    const { taskResult } = await page.recording.replayRecordedWorkflow(workflowId, where);
+    if (taskResult.execution?.needsLogin) throw new Error(ASKED_AGAIN);
+    return taskResult;
   } catch (failure) {
     where.signal.throwIfAborted();
     const detail = errorMessage(failure) || 'The saved automation could not be replayed after login.';
@@ -198,7 +203,7 @@ async function replayAfterLogin(
       status: 'blocked',
       assistantMessage: detail,
       planSteps: [{ title: 'Retry the original request', detail, status: 'blocked' }],
-      execution: { ...replayed, ok: false, reason: 'recorded_workflow_replay_failed' },
+      execution: { ...replayed, ok: false, reason: 'recorded_workflow_replay_failed', retryable: true },
     };
   }
 }
