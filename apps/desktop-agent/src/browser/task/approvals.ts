@@ -306,11 +306,14 @@ export async function refuseApproval(plan: PausedPlan): Promise<PageAfterRefusal
     const mayLoad = !(await mayHoldOthersWords(approval));
     after = mayLoad && (await hold.undoPress()) ? 'loaded_anew' : 'has_noted';
   }
-  const isKey = step.proposal.tool === 'browser_press_key';
-  if ((await hold.takeBackText(isKey ? 'title' : 'cell')) && after === 'unchanged') after = 'taken_back';
+  if ((await takeBackText(approval)) && after === 'unchanged') after = 'taken_back';
   await hold.release().catch(() => {});
   return after;
 }
+
+/** Has what stood in a cell back there, or in a title whose new text a key was to send. */
+const takeBackText = ({ hold, step }: BrowserApproval) =>
+  hold.takeBackText(step.proposal.tool === 'browser_press_key' ? 'title' : 'cell');
 
 /** Whether the page held words then that the task has not typed, or somebody has written there since. */
 const mayHoldOthersWords = async ({ page, hasOthersWords, expires }: BrowserApproval) =>
@@ -337,5 +340,7 @@ async function expire(mcpApproval: string, isPressed = false): Promise<void> {
   const approval = takeApproval({ mcpApproval });
   if (!approval) return;
   tellVoidApproval(mcpApproval, isPressed ? 'pressed' : null);
+  // The next task would have the page save it, by going on to something else there.
+  if (!isPressed) await takeBackText(approval);
   await approval.hold.release().catch(() => {});
 }

@@ -72,6 +72,13 @@ test('what was typed into a cell is saved once it is approved, and not by a no o
   expect([text.length, await refuseApproval(paused.sandboxPlan?.data ?? {})]).toEqual([2, 'unchanged']);
   expect([await theirs.saved(), await theirs.seats.locator('input').inputValue()]).toEqual([0, text]);
 
+  // Whoever asks for something else instead has not agreed to it either.
+  const goOn: Move = (ref) => act('prepare', 'browser_click', { target: ref('Ada') });
+  await using replaced = await openTable([pressEnter, goOn, done('2')]);
+  await replaced.run();
+  expect(await replaced.run()).toMatchObject({ ok: true });
+  expect([await replaced.saved(), await replaced.seats.innerHTML()]).toEqual([0, '2']);
+
   const stop = new AbortController();
   const think: Move = () => {
     stop.abort();
