@@ -171,11 +171,13 @@ function pause(run: BrowserRun, step: Step): TaskExecution {
     request,
     stopWatching() {
       disarm();
+      void hold.guardText(false);
       page.off('close', end).off('domcontentloaded', onLoaded);
     },
   });
   run.paused = true;
   void hold.barrier.pause(held?.requests, end);
+  void hold.guardText(step.proposal.tool === 'browser_press_key');
   void endWithOwnPress(run, step, (isSame) => void expire(token, isSame));
   void noteClosing(run, step, popup);
   return request;

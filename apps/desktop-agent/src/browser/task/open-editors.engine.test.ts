@@ -18,7 +18,7 @@ afterAll(async () => {
 
 /** A table whose cells become fields when they are clicked, and are saved when these lose the keyboard. */
 const TABLE = `<table role="grid"><tr><td role="gridcell">Ada</td><td role="gridcell" id="seats" onclick="edit(this)">2</td></tr></table>
-  <p>Ready</p><script>
+  <p>Ready</p><button>Save</button><script>
   function edit(cell) {
     if (cell.firstElementChild) return;
     const before = cell.textContent;
@@ -71,6 +71,20 @@ test('what was typed into a cell is saved once it is approved, and not by a no o
   const text = await theirs.seats.locator('input').inputValue();
   expect([text.length, await refuseApproval(paused.sandboxPlan?.data ?? {})]).toEqual([2, 'unchanged']);
   expect([await theirs.saved(), await theirs.seats.locator('input').inputValue()]).toEqual([0, text]);
+
+  // Nor has whoever only presses something on the page while they are asked.
+  await using left = await openTable([pressEnter]);
+  const asked = await left.run();
+  await left.person.click(left.page.getByText('Ready'));
+  expect([await left.saved(), await left.seats.innerHTML()]).toEqual([0, '2']);
+  expect(await left.approve(asked)).toMatchObject({ reason: 'browser_approval_stale' });
+  expect(await left.saved()).toBe(0);
+
+  // A button may be there to save it.
+  await using saving = await openTable([pressEnter]);
+  await saving.run();
+  await saving.person.click(saving.page.getByText('Save'));
+  expect([await saving.saved(), await saving.seats.innerHTML()]).toEqual([1, '5']);
 
   // Whoever asks for something else instead has not agreed to it either.
   const goOn: Move = (ref) => act('prepare', 'browser_click', { target: ref('Ada') });

@@ -24,9 +24,13 @@ export function findOpenEditor(): { readonly field: HTMLInputElement; readonly i
 
 /**
  * Puts back what stood in a cell, or also in a title, before the task has typed there, and leaves the cell. Nobody wants the
- * new text any more, and the page would save it later. True if something has gone back.
+ * new text any more, and the page would save it later. `isLeft`: the person goes on to something else, which leaves the cell.
+ * True if something has gone back.
  */
-export function takeBackText(find: typeof findOpenEditor, where: 'cell' | 'title'): boolean {
+export function takeBackText(
+  find: typeof findOpenEditor,
+  { where, isLeft = false }: { readonly where: 'cell' | 'title'; readonly isLeft?: boolean },
+): boolean {
   const { field, isTheirs } = find() ?? {};
   if (!field || isTheirs || field.matches('select')) return false;
   const { [Symbol.for('orvan.standing')]: before = field.value } = field as object as Record<symbol, string>;
@@ -50,8 +54,32 @@ export function takeBackText(find: typeof findOpenEditor, where: 'cell' | 'title
     cancelable: true,
     composed: true,
   };
-  if (isCell) for (const type of ['keydown', 'keyup']) field.dispatchEvent(new KeyboardEvent(type, stroke));
+  if (isCell && !isLeft)
+    for (const type of ['keydown', 'keyup']) field.dispatchEvent(new KeyboardEvent(type, stroke));
   return goesBack;
+}
+
+/**
+ * Until it is called with false, takes a text back from its cell as soon as the person presses another cell or an empty spot.
+ * They have not agreed to it yet, and the page would save it now. With a button they may want to save it.
+ */
+export function takeBackWhenLeft(
+  takeBack: (how: { readonly where: 'cell'; readonly isLeft: true }) => boolean,
+  isAsked: boolean,
+): void {
+  const LEAVE = Symbol.for('orvan.leaveEditor');
+  const CONTROLS = 'button, a[href], input, select, textarea, label, [role="button"]';
+  const CELL = 'td:focus-within, [role="gridcell"]:focus-within, [role="cell"]:focus-within';
+  const scope: { [LEAVE]?: (event: Event) => void } = window as object;
+  if (scope[LEAVE]) window.removeEventListener('pointerdown', scope[LEAVE], true);
+  delete scope[LEAVE];
+  if (!isAsked) return;
+  scope[LEAVE] = (event) => {
+    const path = event.composedPath().filter((one) => one instanceof Element);
+    const isMeant = path.some((one) => one.matches(`${CONTROLS}, ${CELL}`));
+    if (event.isTrusted && !isMeant) takeBack({ where: 'cell', isLeft: true });
+  };
+  window.addEventListener('pointerdown', scope[LEAVE], true);
 }
 
 /** Keeps the field open: its page hears that it was left once somebody goes on from there to something else on the page. */

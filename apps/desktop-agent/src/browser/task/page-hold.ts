@@ -5,7 +5,7 @@ import { acquireNativeBrowserRenderLease, type RenderLease } from '../native/ren
 import { inFrames, readBrowserContext } from '../safety/bounded-read.ts';
 import { createPageAutomationSession, type PageAutomationSession } from '../session/session.ts';
 import { leaveUnasked } from './forms.in-page.ts';
-import { findOpenEditor, keepEditorOpen, takeBackText } from './open-editors.in-page.ts';
+import { findOpenEditor, keepEditorOpen, takeBackText, takeBackWhenLeft } from './open-editors.in-page.ts';
 import { watchWriting } from './own-words.ts';
 import { createReadingBarrier, type ReadingBarrier } from './reading-barrier.ts';
 import { type TakenPageWatch, watchForTakenPage } from './taken-page.ts';
@@ -26,6 +26,8 @@ export interface PageHold {
    * later. False where there is none, or the person has written there.
    */
   takeBackText(where: 'cell' | 'title'): Promise<boolean>;
+  /** Whether that happens, too, when the person goes on from the cell while they are asked about it. */
+  guardText(isAsked: boolean): Promise<void>;
   release(): Promise<void>;
 }
 
@@ -51,6 +53,7 @@ export async function holdPage(page: Page): Promise<PageHold> {
   const barrier = createReadingBarrier(page);
   const taken = watchForTakenPage(page);
   const stopWatching = await watchWriting(page);
+  const takeBack = withHelper(findOpenEditor, takeBackText);
   let released: Promise<void> | undefined;
   return Object.freeze({
     session,
@@ -63,8 +66,11 @@ export async function holdPage(page: Page): Promise<PageHold> {
       return reloadUnasked(page, { waitUntil: 'commit', timeout: RELOAD_TIMEOUT_MS });
     },
     async takeBackText(where: 'cell' | 'title') {
-      const takeBack = withHelper(findOpenEditor, takeBackText);
-      return (await inFrames(page, (frame) => frame.evaluate(takeBack, where))).includes(true);
+      return (await inFrames(page, (frame) => frame.evaluate(takeBack, { where }))).includes(true);
+    },
+    async guardText(isAsked: boolean) {
+      const guard = withHelper(takeBack, takeBackWhenLeft);
+      await inFrames(page, (frame) => frame.evaluate(guard, isAsked));
     },
     release() {
       taken.stop();
