@@ -50,12 +50,15 @@ const WORDS_GONE =
 export const FIELD_IN_USE =
   'Somebody has just begun to write in a field that this would fill in, so nothing was typed there. What they write stays. Fill in what is still empty.';
 
+export const EDITOR_CHANGED =
+  'The text in the editor changed while it was being written, so the rest was not typed. Look at what stands there now, and change only what is still to be changed.';
+
 export const DRAWN_LIST =
   'The page draws this list itself and doesn’t show what is chosen behind it, so that was taken back. Click on the control that stands for it, and choose there.';
 
-/** What a step was refused for before it did anything, in words for the planner. */
+/** What a step was refused for, in words for the planner. */
 export const refusalIn = (text: string): string | undefined =>
-  [FIELD_IN_USE, DRAWN_LIST, KEYBOARD_IN_USE].find((refusal) => text.includes(refusal));
+  [FIELD_IN_USE, EDITOR_CHANGED, DRAWN_LIST, KEYBOARD_IN_USE].find((refusal) => text.includes(refusal));
 
 /** The first that matches the error's message counts. */
 const SENTENCES: readonly (readonly [RegExp, string])[] = [

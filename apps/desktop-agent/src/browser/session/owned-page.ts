@@ -6,6 +6,7 @@ import { changeText, restoreLines } from '../targets/change-text.ts';
 import { chooseInList } from '../targets/choose-in-list.ts';
 import { wasEnteredSince } from '../targets/field-state.in-page.ts';
 import { releaseHandles } from '../targets/handles.ts';
+import { TAKE_TEXT } from '../targets/own-caret.ts';
 import { fillBeside, returnKeys, takeKeys } from '../targets/own-place.in-page.ts';
 import { promptAnswer } from './held-back.ts';
 import { withoutSensitiveValues } from './sensitive-values.ts';
@@ -174,9 +175,16 @@ function gatedLocator(locator: Locator, call: ToolCall | null): Locator {
   }
   /**
    * What the person types meanwhile waits for the task's text alone. After it the server also waits for the answers to what
-   * the page has sent, which take seconds where each letter is saved.
+   * the page has sent, which take seconds where each letter is saved. What they have typed before is seen only once their
+   * keys wait.
    */
-  async function holdingKeys(write: () => Promise<void>): Promise<void> {
+  async function holdingKeys(
+    kind: ReturnType<typeof editorKind>,
+    options: object | undefined,
+    write: () => Promise<void>,
+  ): Promise<void> {
+    // The caret of a text that is drawn stands elsewhere.
+    await locator.evaluate(kind === 'drawn' ? takeKeys : TAKE_TEXT, undefined, brief(options));
     try {
       await write();
     } finally {
@@ -196,10 +204,10 @@ function gatedLocator(locator: Locator, call: ToolCall | null): Locator {
     ariaSnapshot: async (options) => toldOf(page, await locator.ariaSnapshot(options)),
     async fill(value, options) {
       const kind = await kindOfEditor(options);
-      await leaveToPerson(options);
-      if (kind === 'drawn') await locator.press(SELECT_ALL, brief(options));
-      if (await locator.evaluate(fillBeside, { text: value }, brief(options))) return;
-      await holdingKeys(async () => {
+      await holdingKeys(kind, options, async () => {
+        await leaveToPerson(options);
+        if (kind === 'drawn') await locator.press(SELECT_ALL, brief(options));
+        if (await locator.evaluate(fillBeside, { text: value }, brief(options))) return;
         if (!(kind === 'rich' && (await changeIn(value, undefined, options))))
           await locator.fill(value, brief(options));
         if (kind === 'rich') await withEditor((editor) => restoreLines(page, editor, value), options ?? {});
@@ -209,9 +217,8 @@ function gatedLocator(locator: Locator, call: ToolCall | null): Locator {
     async pressSequentially(text, options) {
       const isEditable = await locator.isEditable(brief(options)).catch(() => false);
       const kind = isEditable ? await kindOfEditor(options) : null;
-      if (isEditable) await leaveToPerson(options);
-      await locator.evaluate(takeKeys, undefined, brief(options));
-      await holdingKeys(async () => {
+      await holdingKeys(kind, options, async () => {
+        if (isEditable) await leaveToPerson(options);
         if (kind === 'rich' && text) {
           // A part of an editor can't have the focus itself.
           async function press(words: string): Promise<void> {

@@ -303,6 +303,20 @@ test('an editor of single paragraphs that runs several lines together gets them 
   await lease.release();
 });
 
+test('what comes into an editor while a text is changed there stays, and so does its link', async () => {
+  await using tab =
+    await tabs.open(`<div contenteditable role="textbox" aria-label="Note"><p>Dear <a href="/tom">Tom</a>,<p>see you on Sunday.</div>
+    <script>const note = document.querySelector('div');
+      note.addEventListener('input', () => note.lastChild.append(' We bring a cake.'), { once: true })</script>`);
+  const lease = await acquireNativeBrowserRenderLease(tab.page);
+  const target = (await tab.look()).ref('Note');
+  await tab.session.call('browser_type', { target, text: 'Hello Tom,\nsee you on Monday.' });
+  expect(await tab.page.innerHTML('div')).toBe(
+    '<p>Hello <a href="/tom">Tom</a>,</p><p>see you on Monday. We bring a cake.</p>',
+  );
+  await lease.release();
+});
+
 test('an editor that saves what is new hears of a text that stands there already', async () => {
   await using tab = await tabs.open(`<div contenteditable role="textbox" aria-label="Note"><p>Tent<p>Hat</div>
     <script>const note = document.querySelector('div'); let known = note.innerText;

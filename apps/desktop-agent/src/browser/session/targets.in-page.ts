@@ -173,6 +173,23 @@ export function selectStretch(
   return signsIn(String(selection)) === signsIn(text.slice(start, end));
 }
 
+/** Selects a stretch once the editor has drawn what was written last: with that it puts the caret where it wants it. */
+export async function selectDrawnStretch(
+  selectStretch: (editor: HTMLElement, stretch: Parameters<typeof selectDrawnStretch>[2]) => boolean,
+  editor: HTMLElement,
+  stretch: { readonly text: string; readonly start: number; readonly end: number },
+): Promise<boolean> {
+  const LONGEST_FRAME_MS = 1000;
+  for (let look = 0; look < 10; look++) {
+    await new Promise((resolve) => {
+      requestAnimationFrame(resolve);
+      setTimeout(resolve, LONGEST_FRAME_MS);
+    });
+    if (selectStretch(editor, stretch)) return true;
+  }
+  return false;
+}
+
 /** Whether an editor shows a text, maybe after a moment. */
 export async function comesToHold(
   linesInEditor: (editor: HTMLElement) => string,

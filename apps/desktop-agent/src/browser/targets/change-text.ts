@@ -3,12 +3,13 @@ import type { ElementHandle, Page } from 'playwright-core';
 import { linesInEditor } from '#shared/browser/editor-lines.in-page.ts';
 import { withHelper } from '#shared/browser/with-helper.ts';
 import { createTextMeasures } from '#shared/writing/text-measures.in-page.ts';
-import { comesToHold, selectStretch } from '../session/targets.in-page.ts';
+import { EDITOR_CHANGED } from '../evidence/action-error.ts';
+import { comesToHold, selectDrawnStretch, selectStretch } from '../session/targets.in-page.ts';
 
 /**
  * Makes another text of a rich one as a person does, only where the two differ: what is written anew has lost its links,
- * lists and headings. `write` puts words in the place of what is selected. False where nothing stays, or where the editor
- * has taken it otherwise.
+ * lists and headings. `write` puts words in the place of what is selected. False where nothing of it stays: then the whole
+ * is for the caller to replace. Where the editor shows another text than was read there, the rest is left as it is.
  */
 export async function changeText(
   page: Page,
@@ -19,17 +20,20 @@ export async function changeText(
   const field = editor as ElementHandle<HTMLElement>;
   const before = (await field.evaluate(linesInEditor)).replaceAll('\u00A0', ' ');
   const changes = createTextMeasures().differences(before, text);
+  async function select(stretch: { text: string; start: number; end: number }): Promise<void> {
+    if (!(await field.evaluate(SELECT_STRETCH, stretch))) throw new Error(EDITOR_CHANGED);
+  }
   const isWhole = changes.some(({ start, end }) => !`${before.slice(0, start)}${before.slice(end)}`.trim());
   if (isWhole) return false;
   // A page that saves by itself would not hear of a text that stands there already, unsaved.
   if (changes.length === 0 && text) {
-    await field.evaluate(selectStretch, { text: before, start: before.length, end: before.length });
+    await select({ text: before, start: before.length, end: before.length });
     await write(' ');
     await page.keyboard.press('Backspace');
   }
   // From the end, so that the words before are still where they were.
   for (const { start, end, newStart, newEnd } of changes.toReversed()) {
-    if (!(await field.evaluate(selectStretch, { text: before, start, end }))) return false;
+    await select({ text: before, start, end });
     const words = text.slice(newStart, newEnd);
     const withoutBreaks = (some: string) => some.replaceAll('\n', '');
     if (withoutBreaks(words) || start < end) await write(withoutBreaks(words));
@@ -38,12 +42,16 @@ export async function changeText(
       const written = words.slice(0, index) + withoutBreaks(words.slice(index));
       const place = start + index;
       const now = before.slice(0, start) + written + before.slice(end);
-      if (!(await field.evaluate(selectStretch, { text: now, start: place, end: place }))) return false;
+      await select({ text: now, start: place, end: place });
       await write('\n');
     }
   }
-  return field.evaluate(withHelper(linesInEditor, comesToHold), text);
+  // Some write quotation marks and lists in their own way: what stands there is seen in the next look.
+  await field.evaluate(withHelper(linesInEditor, comesToHold), text);
+  return true;
 }
+
+const SELECT_STRETCH = withHelper(selectStretch, selectDrawnStretch);
 
 /**
  * Parts a text into its lines again where the editor has run them together, as those of single paragraphs do. No chat sends
@@ -56,7 +64,7 @@ export async function restoreLines(page: Page, editor: ElementHandle, text: stri
   if (now !== text.replaceAll('\n', '')) return;
   for (const [before, { index }] of [...breaks.entries()].toReversed()) {
     const place = index - before;
-    if (!(await field.evaluate(selectStretch, { text: now, start: place, end: place }))) return;
+    if (!(await field.evaluate(SELECT_STRETCH, { text: now, start: place, end: place }))) return;
     await page.keyboard.press('Shift+Enter');
   }
 }

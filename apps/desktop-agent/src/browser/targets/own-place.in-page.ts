@@ -10,14 +10,17 @@ interface Place {
   readonly focused: () => HTMLElement | null;
   /** Takes the caret to where it last was in the field. */
   readonly goTo: (field: HTMLElement) => void;
-  /** The task needs the caret in its field now: what the person types waits. */
-  readonly takeKeys: (field: HTMLElement) => void;
+  /** The task needs the caret in its field now: what the person types waits. Where that is their own, `note` keeps it. */
+  readonly takeKeys: (field: HTMLElement, note?: NoteCaret) => void;
   /** Every key is the person's again, and what has waited is written in their field. */
-  readonly giveBack: () => void;
+  readonly giveBack: () => Promise<void>;
   readonly begin: () => void;
   readonly end: (limitMs: number) => void;
   readonly listeners: readonly (readonly [type: string, hear: (event: Event) => void])[];
 }
+
+/** Gives what puts the caret of a field back where it is now, for as long as that is wanted. */
+type NoteCaret = (field: HTMLElement) => ((isWanted: () => boolean) => Promise<void>) | undefined;
 
 interface Stroke {
   readonly key: string;
@@ -72,6 +75,11 @@ export function keepPlace(isTasks: typeof isByAutomation): void {
     let persons = navigator.userActivation.hasBeenActive ? focusedText() : undefined;
     let tasks: HTMLElement | undefined;
     let isTasksTurn = false;
+    let turns = 0;
+    /** How the caret is noted in the task's field, and what puts it back there when the person writes in it, too. */
+    let noteOwnCaret: NoteCaret | undefined;
+    let returnCaret: ReturnType<NoteCaret>;
+    let returning: Promise<void> | undefined;
     /** Until when the person's next key goes to their field, wherever the caret was left. */
     let until = 0;
     /** They have just pressed something. If that moves the caret, they go along. */
@@ -97,12 +105,18 @@ export function keepPlace(isTasks: typeof isByAutomation): void {
       setTimeout(() => {
         if (isMoving) persons = focusedText();
         isMoving = false;
+        if (isTasksTurn) keepCaret();
       });
+    }
+
+    function keepCaret(): void {
+      if (tasks && persons?.contains(tasks)) returnCaret ??= noteOwnCaret?.(persons);
     }
 
     function hearPress(event: Event): void {
       hasPressed = !isTasks(event as PointerEvent);
       isMoving = false;
+      if (hasPressed) returnCaret = undefined;
       if (hasPressed) letMove();
       else tasks = undefined;
     }
@@ -133,12 +147,13 @@ export function keepPlace(isTasks: typeof isByAutomation): void {
         isMoving = false;
         if (!isTyped || !isAtWork()) return;
         isTasksTurn = true;
+        if (held.length > 0) awaitTurn();
         // They have clicked into their field since.
         if (at === persons && tasks && tasks !== persons) bring(event as KeyboardEvent, tasks);
         return;
       }
       // Tab may have led them to the task's field: they write there when it has done so.
-      if (isTasksTurn && persons && (persons !== tasks || held.length > 0)) {
+      if (isTasksTurn && persons && (persons !== tasks || returnCaret || held.length > 0)) {
         const isTab = key === 'Tab' && !isShortcut;
         if (isTab) persons = nextTo(persons, shiftKey);
         const isEdit = key === 'Backspace' || key === 'Delete' || key in MOVES;
@@ -147,8 +162,7 @@ export function keepPlace(isTasks: typeof isByAutomation): void {
         if (!isWritten && !(isShortcut && /^[avxyz]$/i.test(key))) return;
         event.preventDefault();
         event.stopImmediatePropagation();
-        clearTimeout(patience);
-        patience = setTimeout(giveBack, LONGEST_TURN_MS);
+        awaitTurn();
         return;
       }
       const writes = isShortcut
@@ -203,8 +217,21 @@ export function keepPlace(isTasks: typeof isByAutomation): void {
           ?.setBaseAndExtent(startContainer, startOffset ?? 0, endContainer, endOffset ?? 0);
     }
 
-    function giveBack(): void {
+    function awaitTurn(): void {
       clearTimeout(patience);
+      patience = setTimeout(giveBack, LONGEST_TURN_MS);
+    }
+
+    async function giveBack(): Promise<void> {
+      clearTimeout(patience);
+      const [turn, back] = [turns, returnCaret];
+      returning ??= back?.(() => returnCaret === back);
+      if (returning) await returning;
+      returning = undefined;
+      // The task writes there again: what waits comes after that.
+      if (turn !== turns) return;
+      returnCaret = undefined;
+      noteOwnCaret = undefined;
       isTasksTurn = false;
       const strokes = held.splice(0);
       for (const stroke of strokes) {
@@ -266,17 +293,21 @@ export function keepPlace(isTasks: typeof isByAutomation): void {
       focused,
       goTo,
       giveBack,
-      takeKeys(field) {
+      takeKeys(field, note) {
         isMoving = false;
         tasks = field;
         isTasksTurn = true;
+        turns += 1;
+        noteOwnCaret = note ?? noteOwnCaret;
+        if (note && persons?.contains(field) && focused() !== persons) goTo(persons);
+        keepCaret();
       },
       // The step before may have left the task its turn, as where this one chooses from the list under its field.
       begin() {
         until = Number.POSITIVE_INFINITY;
       },
       end(limitMs) {
-        giveBack();
+        void giveBack();
         until = Date.now() + limitMs;
       },
       listeners: [
@@ -307,10 +338,16 @@ export function takeKeys(field: Element): void {
   place?.takeKeys(field as HTMLElement);
 }
 
-/** Says that the text in the task's field is complete, and what the person has typed meanwhile can be written in theirs. */
-export function returnKeys(): void {
+/** The same for a field in which the person may be writing, too. Their caret comes back with the keys. */
+export function takeText(noteCaret: NoteCaret, field: Element): void {
   const { [Symbol.for('orvan.place')]: place } = window as object as Readonly<Record<symbol, Place>>;
-  place?.giveBack();
+  place?.takeKeys(field as HTMLElement, noteCaret);
+}
+
+/** Says that the text in the task's field is complete, and what the person has typed meanwhile can be written in theirs. */
+export async function returnKeys(): Promise<void> {
+  const { [Symbol.for('orvan.place')]: place } = window as object as Readonly<Record<symbol, Place>>;
+  await place?.giveBack();
 }
 
 /** Whether the caret stands where the person writes. `leave` takes it out of there. */
@@ -358,7 +395,7 @@ export function fillBeside(
     if (text) document.execCommand('insertText', false, text);
     else if (before) document.execCommand('delete');
     goTo(own);
-    if (isTaken) giveBack();
+    if (isTaken) void giveBack();
     return isTaken;
   }
 }

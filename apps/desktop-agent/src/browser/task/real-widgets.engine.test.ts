@@ -9,6 +9,7 @@ import { collectSurroundings } from '../session/surroundings.ts';
 import { collectMCPFieldState } from '../targets/field-state.ts';
 import { openTestTabs, type TestTabs } from '../testing/open-test-tabs.ts';
 import { act, done, type Move, openScriptedTask } from '../testing/scripted-task.ts';
+import { keepingPlace } from './own-words.ts';
 
 /** Widgets of many websites, with the files that a page loads. */
 const WIDGETS = {
@@ -237,6 +238,32 @@ test.for(['quill', 'trix', 'lexical', 'draft'] as const)(
     // Some make an item of the new line, others a line of the last one.
     const after = async () => (await read()).replaceAll('&nbsp;', ' ').replace(/cake.+milk/s, 'cake, milk');
     await vi.waitFor(async () => expect(await after()).toBe(change(before, 'cake, milk')));
+  },
+);
+
+test.for(['quill', 'trix', 'prosemirror', 'slate', 'draft'] as const)(
+  'whoever writes in %s, in which the task writes, too, goes on where they were',
+  async (name, { skip }) => {
+    skip(!editorPeers[name].folder, 'The editor could not be installed.');
+    const { tab, textOfModel } = await openEditor(name, ['Dear Tomm', 'we come on Sunday.']);
+    await using _ = tab;
+    const { page, session, person, view } = tab;
+    const target = (await tab.look()).ref('Letter');
+    const write = (text: string) =>
+      whileRendering(page, () => keepingPlace(page, () => session.call('browser_type', { target, text })));
+    await person.click(page.getByText('Dear Tomm'));
+    await view.press({ key: 'End' });
+    await write('Dear Tom\nwe come on Monday.\nAda');
+    await person.type(' and');
+    const writing = write('Dear Tom and\nwe will come by bus on Monday or so.\nAda and Ben');
+    // What it writes last it writes first.
+    await page.waitForFunction('document.body.innerText.includes("Ben")', undefined, { polling: 5 });
+    await person.type(' Ann');
+    await writing;
+    await person.type(',');
+    const lines = async () => (await textOfModel()).replaceAll('\u00A0', ' ').replace(/\n+/g, '\n');
+    const whole = 'Dear Tom and Ann,\nwe will come by bus on Monday or so.\nAda and Ben';
+    await vi.waitFor(async () => expect(await lines()).toBe(whole));
   },
 );
 

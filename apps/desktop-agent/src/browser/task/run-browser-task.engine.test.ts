@@ -949,6 +949,19 @@ test.each([
   expect(await name.inputValue()).toBe('Ada');
 });
 
+test('whoever writes in a text area goes on where they were once the task has changed the text there', async () => {
+  await using tab = await tabs.open('<textarea aria-label="Letter">Dear Tomm\nsee you on Sunday.</textarea>');
+  const [letter, target] = [tab.page.getByLabel('Letter'), (await tab.look()).ref('Letter')];
+  await tab.person.click(letter);
+  await tab.view.press({ key: 'Home', control: true });
+  await tab.view.press({ key: 'End' });
+  for (const text of ['Dear Tom\nsee you on Monday.\nAda', 'Dear Tom,\nsee you on Monday.\nAda and Ben']) {
+    await keepingPlace(tab.page, () => tab.session.call('browser_type', { target, text }));
+    await tab.person.type(',');
+  }
+  expect(await letter.inputValue()).toBe('Dear Tom,,\nsee you on Monday.\nAda and Ben');
+});
+
 test('whoever goes on with Tab while the task types elsewhere writes in the next field', async () => {
   await using tab = await tabs.open(
     '<input id="first"><input tabindex="-1"><input id="next" value="old"><input id="name">',
