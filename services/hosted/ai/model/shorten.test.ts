@@ -178,3 +178,47 @@ test('a letter that waits for approval is told once, when it is to be changed an
   expect(forText?.match(whole)).toHaveLength(1);
   expect(forText).toContain('letter.txt');
 });
+
+test.each([';', '\t', ','])(
+  'of a long table parted by %j stay all rows that are asked for, once and in their order',
+  (parting) => {
+    const payees = ['Bakery', 'City Works', 'Bakery', 'Petrol', 'City Museum', 'Petrol', 'Grocer'];
+    const rows = Array.from({ length: 420 }, (_, number) =>
+      [number, payees[number % 7], 'Paid'].join(parting),
+    );
+    const facts = {
+      message: 'List all that I paid to City Works',
+      pageEvidence: { visibleText: rows.join('\n') },
+    };
+    const guide = guideFor({ operation: 'answerAskPageWithAI', facts, signal: AbortSignal.abort() });
+    let material = guide && gatherMaterial(guide, facts, undefined);
+    for (const share of [0.7, 0.8]) material = (material && shorten(material, share)) ?? undefined;
+    const told = String(membersOf(material?.facts.pageEvidence).visibleText).replaceAll('\t', ' ');
+    const asked = rows.filter((row) => row.includes('City Works')).map((row) => row.replaceAll('\t', ' '));
+    expect(told.split('\n').filter((row) => row.includes('City Works'))).toEqual(asked);
+  },
+);
+
+test('of a page’s long list to choose from stay what is chosen and what somebody speaks of, before the page is cut', () => {
+  const options = Array.from({ length: 300 }, (_, number) => ({
+    label: `Town ${number}`,
+    value: `t${number}`,
+  }));
+  const lists = ['e1', 'e2'].map((target) => ({ target, control: 'select', options, selected: ['Town 7'] }));
+  const lines = options.map(
+    ({ label }) => `    - option "${label}"${label === 'Town 7' ? ' [selected]' : ''}`,
+  );
+  const page = ['- combobox "From" [ref=e1]:', ...lines, '- button "Save" [ref=e3]'].join('\n');
+  const context = { goal: 'Set it to Town 288', snapshot: page, fieldState: lists };
+  const facts = { kind: 'step', context };
+  const guide = guideFor({ operation: 'browserMCPDecision', facts, signal: AbortSignal.abort() });
+  const shorter = guide && shorten(gatherMaterial(guide, facts, undefined), 0.4);
+  const kept = { options: [options[7], options[288]], othersLeftOut: expect.stringMatching(/^298 /) };
+  expect(shorter?.facts.fieldState).toMatchObject([kept, kept]);
+  expect(String(shorter?.facts.snapshot).split('\n')).toEqual([
+    '- combobox "From" [ref=e1]:',
+    '    - option "Town 7" [selected]',
+    '    - option "Town 288"',
+    '- button "Save" [ref=e3]',
+  ]);
+});

@@ -1,10 +1,12 @@
 import { partsOf } from '#shared/ai/told-words.ts';
 import { isRecord, type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
+import { oneLine } from '#shared/text/one-line.ts';
 import { latestMessages } from '#shared/turns/latest-messages.ts';
 import { breaksOff, LONG_TEXT, unfinishedAnswer } from '#shared/turns/unfinished-answer.ts';
 import { ORDERS } from '../guides/guide.ts';
 import { quotePassages } from '../plain/quote-passages.ts';
 import { mapMembers } from './map-members.ts';
+import { withNamedOptions } from './named-options.ts';
 import type { Material } from './prompt.ts';
 import { withBriefCells, withTables } from './tables.ts';
 import { inBrief, isLong } from './texts-once.ts';
@@ -25,10 +27,12 @@ const PAGE_TEXTS: Readonly<Record<string, string>> = {
 };
 const SHORTEST_CUT = 500;
 const MOST_QUOTED = 8;
+/** A list of more options than this is one of countries, years or time zones, of which a person knows the right one. */
+const LONG_LIST = 40;
 
 /**
  * About this share of the material, for a model whose context is too small. First goes what stands there twice, also in each
- * record of a list, what comes before the end of an answer that is to be gone on with, and most of what an app says of its
+ * record of a list, the options of long lists that nobody speaks of, what comes before the end of an answer that is to be gone on with, and most of what an app says of its
  * tools. Then histories lose their older part, long texts their end, except the passages that speak of what the person
  * wants, and last of all what the model has just looked up, and tools that seem not to be meant. What they want stays
  * whole, unless a guide can do with the ends of a long text in it. Null when there is nothing left to take away.
@@ -42,6 +46,7 @@ export function shorten(material: Material, share = 0.5): Material | null {
   const source = wanted.length > LONG_TEXT ? undefined : sourceIn(facts.conversationMessages);
   const ways = [
     () => withoutRepeats(facts),
+    () => withNamedOptions(facts, wanted, LONG_LIST),
     () => withTables(facts),
     () => withoutAnswered(facts),
     () => withEndOfAnswer(facts),
@@ -125,22 +130,29 @@ export function shorten(material: Material, share = 0.5): Material | null {
   }
 
   function shortenText(whole: string, room: number, sought: readonly string[] = [wanted]): string {
-    // It may have been shortened before.
-    const text = MARKS.reduce((told, mark) => told.replaceAll(mark, ''), whole).trimEnd();
-    const quoted: string[] = [];
-    let left = room / 2;
+    // It may have been shortened before. What was quoted then comes from further down, and is never looked for anew.
+    const [text = '', ...earlier] = MARKS.reduce((told, mark) => told.replaceAll(mark, ''), whole)
+      .split(QUOTED)
+      .map((part) => part.trimEnd());
+    const quotedBefore = earlier.flatMap((part) => part.split('\n')).filter(Boolean);
     const rest = text.slice(room / 2);
     const most = MOST_QUOTED / sought.length;
-    for (const passage of sought.flatMap((words) => quotePassages(words, rest, most, true))) {
+    const passages = sought.flatMap((words) => quotePassages(words, rest, most, true));
+    const quoted: string[] = [];
+    let left = room / 2;
+    for (const passage of new Set([...passages, ...quotedBefore])) {
       left -= passage.length;
       if (left > 0) quoted.push(passage);
     }
     // Of a table all rows matter more than what a few of them say at length.
     const told = withBriefCells(text) ?? text;
     const beginning = told.slice(0, room - quoted.join('\n').length).toWellFormed();
-    const found = quoted.filter((passage) => !beginning.includes(passage));
+    const shown = oneLine(beginning);
+    const found = quoted.filter((passage) => !shown.includes(passage));
     const isWhole = beginning.length === told.length;
-    const below = found.length > 0 ? [QUOTED, ...found] : isWhole ? [] : [LEFT_OUT];
+    const isAll = left > 0 && !whole.includes(MORE_LEFT_OUT);
+    const below =
+      found.length > 0 ? [QUOTED, ...found, ...(isAll ? [] : [MORE_LEFT_OUT])] : isWhole ? [] : [LEFT_OUT];
     return [beginning, ...below].join('\n');
   }
 }
@@ -229,7 +241,8 @@ const LEFT_OUT = '[The rest is left out: it is too long.]';
 const BEGINNING_LEFT_OUT = '[The beginning is left out: it is too long.]';
 const MIDDLE_LEFT_OUT = '[Some of it is left out here: it is too long.]';
 const AT_ITS_END = '[At its end:]';
-const MARKS = [QUOTED, LEFT_OUT, AT_ITS_END];
+const MORE_LEFT_OUT = '[There is more of this, which is too long to show.]';
+const MARKS = [LEFT_OUT, AT_ITS_END, MORE_LEFT_OUT];
 
 /** Whether a message has lost some of its later part. */
 export const hasLostEnd = (text: string) => [LEFT_OUT, AT_ITS_END].some((mark) => text.includes(mark));

@@ -15,7 +15,12 @@ export function quoteWithPages(question: string, text: string): string[] {
   const named = pages.find(({ number }) => number === namedPdfPage(question));
   const searched = named ? [named] : pages;
   const found = quotePassages(question, searched.map((page) => page.text).join('\n'));
-  const passages = named && found.length === 0 ? splitPassages(named.text).slice(0, MOST_PASSAGES) : found;
+  const passages =
+    named && found.length === 0
+      ? splitPassages(named.text)
+          .map(({ passage }) => passage)
+          .slice(0, MOST_PASSAGES)
+      : found;
   return passages.map(
     (passage) => `${passage} (page ${searched.find((page) => page.text.includes(passage))?.number})`,
   );
@@ -23,7 +28,8 @@ export function quoteWithPages(question: string, text: string): string[] {
 
 /**
  * The passages of a text that share the most telling words with a question, or none. `isForEach`: a question may have
- * several parts, so those with its other telling words follow.
+ * several parts, so those with its other telling words follow, and of a table come all rows that fit it best: who asks for
+ * their payments to somebody means each of them.
  */
 export function quotePassages(
   question: string,
@@ -32,8 +38,9 @@ export function quotePassages(
   isForEach = false,
 ): string[] {
   const all = splitPassages(text);
-  const passages = [...new Set(all)].map((passage) => ({
+  const passages = all.map(({ passage, isRow }) => ({
     passage,
+    isRow,
     words: new Set(wordsOf(passage).map(stemOf)),
   }));
   const asked = wordsOf(question).filter((word) => !ASKING_WORDS.test(word));
@@ -42,35 +49,58 @@ export function quotePassages(
     const places = passages.filter(({ words }) => words.has(word)).length;
     return places > 0 && places <= Math.max(1, passages.length / 5);
   });
-  const scored = passages.map(({ passage, words }) => ({
-    passage,
-    words,
-    score: telling.filter((word) => words.has(word)).length,
+  const scored = passages.map((one) => ({
+    ...one,
+    score: telling.filter((word) => one.words.has(word)).length,
   }));
-  const best = Math.max(1, ...scored.map(({ score }) => score));
-  const found = scored.filter(({ score }) => score === best).slice(0, most);
+  const bestOf = (some: typeof scored) => {
+    const best = Math.max(1, ...some.map(({ score }) => score));
+    return some.filter(({ score }) => score === best);
+  };
+  const rows = isForEach ? bestOf(scored.filter(({ isRow }) => isRow)) : [];
+  const others = isForEach ? scored.filter(({ isRow }) => !isRow) : scored;
+  const found = bestOf(others).slice(0, most);
   for (const word of isForEach ? telling : []) {
-    const having = scored.filter(({ words }) => words.has(word));
-    if (found.length === most || having.some((one) => found.includes(one))) continue;
+    const having = others.filter(({ words }) => words.has(word));
+    if (found.length >= most || having.length === 0 || having.some((one) => found.includes(one))) continue;
     found.push(having.reduce((one, other) => (other.score > one.score ? other : one)));
   }
-  return found.map(({ passage }) => withTextBelow(passage, all));
+  const isOfRows = (rows[0]?.score ?? 0) >= (found[0]?.score ?? 0);
+  const inOrder = isOfRows ? [...rows, ...found] : [...found, ...rows];
+  return [...new Set(inOrder.map((one) => (one.isRow ? one.passage : withTextBelow(one.passage, all))))];
+}
+
+interface Passage {
+  readonly passage: string;
+  /** It stands among others of its kind, as in a table or list, and says all by itself. */
+  readonly isRow: boolean;
 }
 
 /** A passage, and for a heading what stands below it, which the question is about. */
-function withTextBelow(passage: string, all: readonly string[]): string {
+function withTextBelow(passage: string, all: readonly Passage[]): string {
   if (passage.length > LONGEST_HEADING || /[.!?:;,…]$/.test(passage)) return passage;
   let whole = passage;
-  for (const next of all.slice(all.indexOf(passage) + 1)) {
+  const at = all.findIndex((one) => one.passage === passage);
+  for (const { passage: next } of all.slice(at + 1)) {
     if (whole.length + next.length > LONGEST_PASSAGE) break;
     whole = `${whole} ${next}`.trimEnd();
   }
   return whole;
 }
 
-function splitPassages(text: string): string[] {
-  return text.split(/\n+|(?<=[.!?])\s+(?=\p{Lu})/u).map((passage) => oneLine(passage, LONGEST_PASSAGE));
+function splitPassages(text: string): Passage[] {
+  const lines = text.split(/\n+/);
+  const kinds = lines.map(kindOfRow);
+  return lines.flatMap((line, at) => {
+    const isRow = kinds[at] !== -1 && [kinds[at - 1], kinds[at + 1]].includes(kinds[at]);
+    const parts = isRow ? [line] : line.split(/(?<=[.!?])\s+(?=\p{Lu})/u);
+    return parts.map((part) => ({ passage: oneLine(part, LONGEST_PASSAGE), isRow }));
+  });
 }
+
+/** What parts the cells of a table's rows, or begins the options of a list. In a sentence a blank follows such signs. */
+const ROWS = [/\t/, /;(?! )/, / \| /, /,(?! ).*,(?! )/, /^\s*- '?option\b/];
+const kindOfRow = (line: string) => ROWS.findIndex((kind) => kind.test(line));
 
 function wordsOf(text: string): string[] {
   return text.toLowerCase().match(/[\p{L}\p{N}]{3,}/gu) ?? [];
