@@ -1,4 +1,4 @@
-// Tools that take a whole record, and may empty what a call doesn't give of it.
+// What a call takes the place of: tools that take a whole record may empty what it doesn't give.
 import { type JsonRecord, listOf, membersOf, textOf } from '../checks.ts';
 
 /** What apps call the name of a record. */
@@ -21,4 +21,21 @@ export function defaultsLeftOut(
   return Object.entries(membersOf(properties))
     .map(([member, property]) => [member, JSON.stringify(membersOf(property).default ?? null)] as const)
     .filter(([member, value]) => value !== 'null' && !Object.hasOwn(args, member));
+}
+
+/**
+ * Names of tools that put something beside what is there, send it, or take it away, and of modes that add. "update_post"
+ * is none, nor is "address".
+ */
+const ONLY_NEW =
+  /^(?!.*\b(?:change|edit|modify|patch|put|replace|save|set|update|upsert|write)\b).*(?:\b(?:add|append|assign|attach|book|comment|create|delete|insert|invite|log|new|post|prepend|remove|reply|send|share)\b|hinzu|ergänz|ergaenz|anleg|erstell|entfern|lösch|loesch|senden|ajout|créer|creer|supprim|envoy|añad|anad|agreg|crear|elimin|enviar|aggiung|rimuov|invia)/iu;
+const ADDING_MODE = /:"(?:add|append|insert|prepend)"/i;
+
+/**
+ * Whether a call says, by its tool's name or in an argument such as a mode, that it gives only what is new or goes. Any
+ * other takes the place of what is there under the same name.
+ */
+export function takesOnlyNew(tool: string, args: JsonRecord): boolean {
+  const words = tool.replace(/(?<=\p{Ll})(?=\p{Lu})|[._-]/gu, ' ');
+  return ONLY_NEW.test(words) || ADDING_MODE.test(JSON.stringify(args));
 }

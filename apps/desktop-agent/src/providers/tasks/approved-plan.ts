@@ -1,5 +1,5 @@
 import { cutWords } from '#shared/ai/told-words.ts';
-import { membersOf } from '#shared/checks.ts';
+import { type JsonRecord, membersOf } from '#shared/checks.ts';
 import type { ProviderPlan, ProviderTranscriptEntry } from '#shared/providers/plan.ts';
 import type { McpToolResult } from '#shared/providers/tools.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
@@ -24,7 +24,7 @@ import { executeProviderSequence } from './sequence/run-sequence.ts';
 import { hasApproved, providerToolCallLimit, withApprovedWrites } from './sequence/segment.ts';
 import type { ProviderTaskTools } from './task-tools.ts';
 import { argumentsToSend } from './tools/arguments.ts';
-import { type ChangedLine, changedSince, putsBack } from './tools/changed-since.ts';
+import { type ChangedLine, changedSince, readBehind } from './tools/changed-since.ts';
 import { forbiddenInWords, idsGiven, keptResult } from './tools/results.ts';
 import { isResolvedSource, providerSourceIsCurrent } from './tools/source-bindings.ts';
 import { toolPolicyOf } from './tools/tool-policy.ts';
@@ -154,24 +154,40 @@ interface OutdatedPlan {
 /** By connection: of two changes that are approved at once, the second has to see what the first has made. */
 const changes = createKeyedLock();
 
-/** Carries out a plan, unless what it puts back as a whole has changed since it was read. */
+/** Carries out a plan, unless what it takes the place of has changed since it was read. */
 async function runUnlessChanged(
   tools: ProviderTaskTools,
   plan: PlanInSequence,
   run: () => Promise<PlanOutcome>,
 ): Promise<PlanOutcome | OutdatedPlan> {
-  const { connection, sequence, arguments: args } = plan;
+  const { connection, sequence } = plan;
   const policy = toolPolicyOf(connection, tools.productPolicy);
-  const read = sequence.transcript.findLast((entry) => !entry.approval && putsBack(args, entry));
+  const approved = sequence.transcript.filter(({ approval }) => approval);
+  const read = readBehind(
+    plan,
+    sequence.transcript.filter(({ approval }) => !approval),
+  );
   const tool = sequence.tools.find(({ name }) => name === read?.tool);
   const asked = read?.arguments ?? {};
   if (!read || !tool || !policy.runsWithoutApproval(tool, asked, true)) return run();
 
   const release = await changes.acquire(connection.connectionId, getRequestCancellationSignal());
   try {
-    const sent = await argumentsToSend(tool.inputSchema, asked);
+    const first = await look(tool, asked);
+    const lines = first ? changedSince(plan, read, first.made.result, approved) : [];
+    if (lines.length === 0) return await run();
+    // What differs from one look to the next, such as a count of views, nobody has written.
+    const again = await look(tool, asked);
+    const linesAgain = again ? changedSince(plan, read, again.made.result, approved) : [];
+    const changed = lines.find(({ line }) => linesAgain.some((one) => one.line === line));
+    return again && changed ? { plan, changed, ...again } : await run();
+  } finally {
+    release();
+  }
+
+  async function look({ name, inputSchema }: typeof plan.tool, asked: JsonRecord) {
     const { result: answer } = await tools.client
-      .callProviderTool(connection, tool.name, sent, {
+      .callProviderTool(connection, name, await argumentsToSend(inputSchema, asked), {
         readOnly: true,
         operationTimeoutMs: ANSWER_TIMEOUT_MS,
       })
@@ -181,12 +197,8 @@ async function runUnlessChanged(
         // Where it can't be read, the change itself may still tell why.
         return { result: null };
       });
-    if (!answer || answer.isError) return await run();
-    const made = { tool: tool.name, arguments: asked, result: keptResult(answer, '') };
-    const [changed] = changedSince(args, read, made.result);
-    return changed ? { plan, changed, made, answer } : await run();
-  } finally {
-    release();
+    if (!answer || answer.isError) return null;
+    return { answer, made: { tool: name, arguments: asked, result: keptResult(answer, '') } };
   }
 }
 

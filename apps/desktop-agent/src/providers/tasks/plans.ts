@@ -20,6 +20,7 @@ import {
 } from './records.ts';
 import type { ProviderTaskTools } from './task-tools.ts';
 import { argumentsToSend, redactSensitiveFields, repeatsChange, tellingMask } from './tools/arguments.ts';
+import { replacesUnchecked } from './tools/changed-since.ts';
 import { withLeftOut } from './tools/left-out.ts';
 import { namesAnother, namesOfIds, withNamesOfIds } from './tools/names-of-ids.ts';
 import {
@@ -252,7 +253,8 @@ function approvalChallenge(
     : isOther
       ? `“${what}” in ${app}`
       : withoutStop(plan.summary);
-  const told = withLeftOut(tool, redactSensitiveFields(sent, tellingMask), transcript);
+  const masked = redactSensitiveFields(sent, tellingMask);
+  const told = isRead || plan.seemsToRead ? masked : withLeftOut(tool, masked, transcript);
   const { fields, isWhole } = shownArguments(withNamesOfIds(told, named), tool.inputSchema);
   const before = recordsBefore(body, transcript);
   return {
@@ -266,6 +268,10 @@ function approvalChallenge(
         ? `${summary}. ${withoutStop(plan.summary)}.`
         : whatToAllow(plan, { summary, what, isNext, isRead }),
       costPreview && `Estimated BigQuery processing: ${costPreview.estimatedBytesLabel}.`,
+      !isRead &&
+        !plan.seemsToRead &&
+        replacesUnchecked(plan, transcript) &&
+        'It takes the place of what is there by then.',
       plan.unchecked && 'Its inputs could not be checked against what the app expects.',
       isNext &&
         (hasRun(plan) ? 'The very same has been done before.' : 'Earlier approved actions have already run.'),

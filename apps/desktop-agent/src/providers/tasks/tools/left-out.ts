@@ -2,17 +2,11 @@ import { cutWords } from '#shared/ai/told-words.ts';
 import { isRecord, type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import type { Transcript } from '#shared/providers/plan.ts';
 import type { ProviderToolDescriptor } from '#shared/providers/tools.ts';
-import { defaultsLeftOut, EMPTY, NAMES } from '#shared/providers/whole-record.ts';
+import { defaultsLeftOut, EMPTY, NAMES, takesOnlyNew } from '#shared/providers/whole-record.ts';
 import { argumentLabel } from '../../../turns/approvals/shown-arguments.ts';
 import { redactSensitiveFields } from './arguments.ts';
-import { idsIn, isIdMember, OWN_IDS } from './ids.ts';
-import { nameIn, ownRecords, recordsIn } from './told-records.ts';
-
-/**
- * Names of a tool that takes a list as it shall be from then on. One that adds, sends or removes takes only
- * what is new or goes.
- */
-const REPLACES = /\b(?:change|edit|modify|patch|put|replace|save|set|update|upsert|write)\b/i;
+import { isIdMember } from './ids.ts';
+import { nameIn, recordsIn, recordsNamedBy } from './told-records.ts';
 
 /** Names of a tool that changes a record that is there already. */
 const UPDATES = /\b(?:change|edit|modify|patch|put|replace|update)\b/i;
@@ -52,7 +46,7 @@ export function withLeftOut(
     });
     return Object.fromEntries(members);
   }
-  if (!REPLACES.test(argumentLabel(tool.name))) return body;
+  if (takesOnlyNew(tool.name, membersOf(body))) return body;
   return isRecord(body) ? { ...membersOf(look(body)), ...unsaid(tool, body, told) } : look(body);
 }
 
@@ -75,14 +69,6 @@ function unsaid(
     return [[`${argumentLabel(member)} left out`, Array.isArray(shown) ? namesOf(shown) : shown] as const];
   });
   return { ...Object.fromEntries(lost), ...(emptied.length > 0 && { 'May be emptied': emptied }) };
-}
-
-/** The records that a call is about. Its other ids may stand for an owner or a project. */
-function recordsNamedBy(value: JsonRecord, told: readonly JsonRecord[]): JsonRecord[] {
-  const plain = Object.entries(value).filter(([, one]) => typeof one !== 'object');
-  const ids = idsIn(Object.fromEntries(plain));
-  const ownIds = ids.filter(([, member]) => OWN_IDS.includes(member));
-  return (ownIds.length > 0 ? ownIds : ids).flatMap((id) => ownRecords(id, told));
 }
 
 const namesOf = (entries: readonly unknown[]) => entries.map((one) => nameIn(membersOf(one)) || one);

@@ -221,6 +221,9 @@ test.each<[string, object, object]>([
   ],
   ['orders.update', { order_no: 4471, lines: [{ sku: 'SED-SUN', qty: 6 }, { sku: 'POT-3' }] }, {}],
   ['updateEvent', { id: 'e1', guests: ['Lou@example.com'] }, { 'Guests left out': ['Kim'] }],
+  ['termin_aendern', { id: 'e1', guests: ['Lou@example.com'] }, { 'Guests left out': ['Kim'] }],
+  ['gast_hinzufuegen', { id: 'e1', guests: ['ana@example.com'] }, {}],
+  ['guests', { id: 'e1', mode: 'append', guests: ['ana@example.com'] }, {}],
   // Only the new guests, and the list of another event.
   ['add_guests', { id: 'e1', guests: ['ana@example.com'] }, {}],
   ['updateEvent', { id: 'e2', guests: ['ana@example.com'] }, {}],

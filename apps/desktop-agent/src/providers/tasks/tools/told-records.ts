@@ -5,7 +5,7 @@ import type { Transcript } from '#shared/providers/plan.ts';
 import { NAMES } from '#shared/providers/whole-record.ts';
 import { argumentLabel } from '../../../turns/approvals/shown-arguments.ts';
 import { providerCallKey } from './arguments.ts';
-import { ID, ID_WORD, type Id, isIdMember, isSame, LOOKS_LIKE_ID, OWN_IDS } from './ids.ts';
+import { ID, ID_WORD, type Id, idsIn, isIdMember, isSame, LOOKS_LIKE_ID, OWN_IDS } from './ids.ts';
 import { dataOfEntry, isErrorEntry } from './results.ts';
 
 const MAX_DEPTH = 6;
@@ -60,6 +60,14 @@ export function ownRecords([id, member]: Id, told: readonly JsonRecord[]): reado
   const isOwn = new Set(ids).size === new Set(things).size;
   // A sum with its currency is a record, too, but seldom in a list.
   return isOwn && (isSure || isIdMember(member) || alike.length > found.length) ? found : [];
+}
+
+/** The records that a call is about. Its other ids may stand for an owner or a project. */
+export function recordsNamedBy(value: JsonRecord, told: readonly JsonRecord[]): JsonRecord[] {
+  const plain = Object.entries(value).filter(([, one]) => typeof one !== 'object');
+  const ids = idsIn(Object.fromEntries(plain));
+  const ownIds = ids.filter(([, member]) => OWN_IDS.includes(member));
+  return (ownIds.length > 0 ? ownIds : ids).flatMap((id) => ownRecords(id, told));
 }
 
 /**
