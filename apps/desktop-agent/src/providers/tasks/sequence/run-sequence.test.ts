@@ -525,6 +525,35 @@ describe('writes', () => {
     expect(page).toBe('milk\nbread\neggs');
   });
 
+  test('of two tags that two tasks give to one order neither is lost, or the card says what it takes the place of', async () => {
+    let tags: unknown = [];
+    const get_order = reads(() => ({ id: 'o1', tags }));
+    const update_order = {
+      ...takes({ id: {}, tags: {} }),
+      run: (args: JsonRecord) => {
+        tags = args.tags;
+        return 'Saved.';
+      },
+    };
+    const tasks = await openTestTasks({ tools: { get_order, update_order } });
+    const tag = (...tags: string[]) => call('update_order', { id: 'o1', tags }, 'The tag');
+    const propose = (name: string) => {
+      tasks.plan(call('get_order', { id: 'o1' }), tag(name));
+      return tasks.execute('state_change');
+    };
+    const [gift, fragile] = [await propose('gift'), await propose('fragile')];
+    expect(gift.message).not.toContain('takes the place');
+    tasks.plan(done('Tagged.'), tag('gift', 'fragile'));
+    await tasks.approve(gift);
+    expect((await tasks.approve(fragile)).message).toMatch(/^“gift” was written there since/);
+    expect(tags).toEqual(['gift']);
+
+    const unhinted = await openTestTasks({ tools: { get_order: { run: get_order.run }, update_order } });
+    unhinted.plan(call('get_order', { id: 'o1' }), tag('gift', 'fragile'));
+    const { message } = await unhinted.approve(await unhinted.execute('state_change'));
+    expect(message).toContain('It takes the place of what is there by then.');
+  });
+
   test('an approved change of a page that can no longer be read in good time is not made', async () => {
     let reading: unknown = 'milk\nbread';
     const get_page = reads(() => reading);
@@ -714,6 +743,23 @@ describe('writes', () => {
       expect(next.providerPlan?.tool.name).toBe('pin_note');
     }
   });
+
+  test.each([
+    { success: false, error: 'Only 2 notes are free.' },
+    '{"success":false}',
+    'Error: no such list',
+  ])(
+    'a change that the app refuses in an ordinary answer, as %j, is not told as one that ran',
+    async (answer) => {
+      const tasks = await openTestTasks({
+        tools: { ...NOTES, add_note: { ...NOTES.add_note, run: () => answer } },
+      });
+      tasks.plan(call('add_note', { text: 'Milk' }), { status: 'blocked', message: 'Notes takes no more.' });
+      const { message } = await tasks.approve(await tasks.execute('state_change'));
+      expect(message).toContain('Notes takes no more.');
+      expect(message).not.toContain('already ran');
+    },
+  );
 
   test.for([
     ['{"error":{"code":"QUOTA","message":"Only 2 notes are free."}}', 'Only 2 notes are free.'],

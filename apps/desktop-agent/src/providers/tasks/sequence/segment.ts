@@ -30,7 +30,7 @@ import { canContinueDelegatedBrowserTask } from '../missing-route.ts';
 import { noResult, providerFailureExecution } from '../records.ts';
 import type { ProviderTaskTools } from '../task-tools.ts';
 import { redactSensitiveFields, safeArguments } from '../tools/arguments.ts';
-import { isErrorEntry } from '../tools/results.ts';
+import { isErrorEntry, isRefusedEntry } from '../tools/results.ts';
 import { contentSourceImages } from '../tools/source-bindings.ts';
 import { type ToolPolicy, toolPolicyOf } from '../tools/tool-policy.ts';
 import type { PlannerFeedback, ProviderSequenceCheckpoint, ProviderTask } from '../types.ts';
@@ -230,9 +230,18 @@ export function hasApproved({ transcript }: { readonly transcript: Transcript })
   return transcript.some(({ approval }) => approval && !approval.isOfEarlierStep);
 }
 
-/** What this step has changed. Where a server says of no tool what it does, a mere look was approved, too. */
+/**
+ * What this step has changed. Where a server says of no tool what it does, a mere look was approved, too, and what the app
+ * refused has changed nothing.
+ */
 export function changesIn({ transcript }: { readonly transcript: Transcript }): Transcript {
-  return transcript.filter(({ approval }) => approval && !approval.isOfEarlierStep && !approval.seemsToRead);
+  return transcript.filter(
+    (entry) =>
+      entry.approval &&
+      !entry.approval.isOfEarlierStep &&
+      !entry.approval.seemsToRead &&
+      !isRefusedEntry(entry),
+  );
 }
 
 /**

@@ -1,7 +1,7 @@
 // What is read out of a tool's result.
 import { isDeepStrictEqual } from 'node:util';
 
-import { isRecord, type JsonRecord, listOf, membersOf } from '#shared/checks.ts';
+import { isRecord, type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import { errorMessage } from '#shared/coded-error.ts';
 import { parseJson, parseJsonExactly } from '#shared/parse-json.ts';
 import type { ProviderTranscriptEntry } from '#shared/providers/plan.ts';
@@ -174,6 +174,13 @@ export function outputOf(
 
 export function isErrorEntry({ result }: ProviderTranscriptEntry): boolean {
   return membersOf(result).isError === true;
+}
+
+/** Whether an app has refused a call, also in an answer that it doesn't call an error. */
+export function isRefusedEntry(entry: ProviderTranscriptEntry): boolean {
+  const { structuredContent = entry.result, text } = membersOf(entry.result);
+  const said = textOf(text ?? structuredContent);
+  return isErrorEntry(entry) || readsLikeError(said, parseJsonExactly(said) ?? structuredContent);
 }
 
 /** The record or list that an entry's result holds, also as JSON in a text. Null for an error and for mere words. */
