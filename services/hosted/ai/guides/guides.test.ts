@@ -2591,7 +2591,8 @@ test.each<[string, string, JsonRecord, boolean]>([
   ['what nothing reads', 'Overwrites the file', { tools: [] }, false],
   ['a line', 'Adds a line to the page', {}, false],
 ])('a text is read before another one takes its place: %s, "%s"', (_, description, told, isUnread) => {
-  const others = told.tools ? [] : [{ name: 'wiki_read' }];
+  const reader = { name: 'wiki_read', inputSchema: { required: ['page'] } };
+  const others = told.tools ? [] : [{ ...reader, annotations: { readOnlyHint: true } }];
   const facts = {
     request: 'Add the zoo to trips',
     ...told,
@@ -2599,10 +2600,12 @@ test.each<[string, string, JsonRecord, boolean]>([
   };
   const guide = guideFor({ operation: 'selectProviderToolStepWithAI', facts, signal });
   const call = { status: 'tool_call', tool: 'wiki_write', arguments: { page: 'trips', body: 'The zoo' } };
-  if (isUnread) expect(() => guide?.finish(call, facts)).toThrow('First read it');
-  // A model that stands by it may have a reason.
-  const { result } = guide?.finish(isUnread ? { ...call, isSure: true } : call, facts) ?? {};
-  expect(result).toMatchObject({ tool: { name: 'wiki_write' }, arguments: call.arguments });
+  const next = (told: object) => membersOf(guide?.finish(call, { ...facts, ...told }).result);
+  expect(next({})).toMatchObject({ tool: { name: isUnread ? 'wiki_read' : 'wiki_write' } });
+  // Where the look would need an approval of its own, the card tells it.
+  const { tool, summary } = next({ tools: [facts.tools[0], reader] });
+  expect(tool).toMatchObject({ name: 'wiki_write' });
+  if (isUnread) expect(summary).toBe('A new text (replaces all that may be there)');
 });
 
 const CONTACT = { id: 7, name: 'Kim', tags: ['old'], notes: 'Back door.' };
@@ -2654,6 +2657,13 @@ test.each<[string, string, JsonRecord, string]>([
   ['a list', 'update_contact', { id: 7, tags: ['new'] }, 'The tag (replaces any earlier tags)'],
   ['a page', 'update_page', { id: 7, body: 'Late' }, 'The tag (replaces all that may be there)'],
   ['a phone number', 'update_contact', { id: 7, phone: '5550' }, 'The tag'],
+  [
+    'a list in German',
+    'kontakt_aendern',
+    { id: 7, schlagworte: ['neu'] },
+    'The tag (replaces any earlier schlagworte)',
+  ],
+  ['a list of a new record', 'place_order', { customer_id: 7, items: ['tea'] }, 'The tag'],
 ])('who insists on replacing what nobody has read has it told on the card: %s', (_, name, args, summary) => {
   const transcript = [{ tool: 'search', arguments: { query: 'Kim' }, result: KIM }];
   const facts = { request: 'Kim is new', tools: [{ name: 'read_all' }, { name }], transcript };
@@ -2715,7 +2725,7 @@ test.each<[string, string, string, string, string]>([
   [
     'the changed line alone',
     'The server is b.example',
-    VPN,
+    JSON.stringify({ body: VPN }),
     '2. Server: b.example',
     '“Sign in with your badge.” and more',
   ],
@@ -2734,8 +2744,27 @@ test.each<[string, string, string, string, string]>([
     '',
   ],
   ['what the person wants gone', 'Nobody has a badge now', VPN, VPN.replace(/\n3.*/, ''), ''],
-  ['what is to be added alone', 'Add a rule', VPN, '4. Lock the door', '“Sign in with your badge.” and more'],
-  ['such a line in place of the only one', 'Add: fix the fence', 'Call Ben', 'Fix the fence', '“Call Ben”'],
+  [
+    'what is to be added alone',
+    'Add a rule',
+    JSON.stringify({ body: VPN }),
+    '4. Lock the door',
+    '“Sign in with your badge.” and more',
+  ],
+  [
+    'such a line in place of the only one',
+    'Add: fix the fence',
+    '{"body":"Call Ben"}',
+    'Fix the fence',
+    '“Call Ben”',
+  ],
+  [
+    'a longer line and one less',
+    'Add the tag new',
+    JSON.stringify({ body: `tags: [vpn, home]\n${VPN}` }),
+    `tags: [vpn, home, new]\n${VPN.replace(/\n3.*/, '')}`,
+    '“Sign in with your badge.”',
+  ],
 ])('a text that takes the place of one that was read has %s', (_, request, result, body, lost) => {
   const transcript = [{ tool: 'page', arguments: { id: 'vpn' }, result }];
   // Most tools don't say that they replace what is there.
@@ -2754,6 +2783,27 @@ test.each<[string, string, string, string, string]>([
   expect(message).toContain(`would lose ${lost}.`);
   // The person approves by what the card says.
   expect(end(membersOf(insisted)).summary).toBe(`The page (which no longer has ${lost})`);
+});
+
+test.each<[string, JsonRecord, string]>([
+  ['a line at its end', { operation: 'append', content: '4. Lock the door' }, 'The note'],
+  ['all with the change', { operation: 'replace', content: VPN.replace('a.ex', 'b.ex') }, 'The note'],
+  [
+    'another text',
+    { operation: 'replace', content: 'Lock the door' },
+    'The note (replaces all that may be there)',
+  ],
+])('a note that its tool gives in words of its own is not sent back: %s', (_, args, summary) => {
+  const result = `${VPN}\n\nModified file: /home/ada/vpn.md\nNote read successfully`;
+  const transcript = [{ tool: 'read-note', arguments: { filename: 'vpn.md' }, result }];
+  const tools = [{ name: 'read-note' }, { name: 'edit-note', description: 'Edits or replaces a note.' }];
+  const facts = { request: 'Add point 4 to my note', tools, transcript };
+  const guide = guideFor({ operation: 'selectProviderToolStepWithAI', facts, signal });
+  const call = { status: 'tool_call', tool: 'edit-note', arguments: { filename: 'vpn.md', ...args } };
+  expect(guide?.finish({ ...call, summary: 'The note' }, facts).result).toMatchObject({
+    tool: { name: 'edit-note' },
+    summary,
+  });
 });
 
 test.each<[string, JsonRecord]>([

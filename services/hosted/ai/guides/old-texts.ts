@@ -4,7 +4,7 @@ import { partsOf } from '#shared/ai/told-words.ts';
 import { isRecord, type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import { parseJson } from '#shared/parse-json.ts';
 import { SOURCE } from '#shared/providers/tools.ts';
-import { defaultsLeftOut, EMPTY } from '#shared/providers/whole-record.ts';
+import { defaultsLeftOut, EMPTY, takesOnlyNew } from '#shared/providers/whole-record.ts';
 import { valuesIn } from './answers.ts';
 import { FINDS, pickedBy, wordsOf } from './provider-calls.ts';
 
@@ -15,9 +15,6 @@ const WORDS_IN_ROW = 4;
  */
 const MOST_ROWS = 6;
 
-/** Names of a tool that adds something and replaces nothing. */
-const ADDS = /(?:^|[._-])(?:add|append|create|insert|new|post|reply|send)(?![a-z])/;
-
 interface Call {
   readonly tool: { readonly name: string };
   readonly arguments?: JsonRecord;
@@ -27,8 +24,8 @@ interface Call {
  * Whether a call writes what was once put before the person, and neither they nor the app have told since the request
  * began. In place of a whole page it would take out what was written there meanwhile.
  */
-export function repeatsOldText({ tool, arguments: args }: Call, facts: AnyFacts): boolean {
-  if (ADDS.test(tool.name)) return false;
+export function repeatsOldText({ tool, arguments: args = {} }: Call, facts: AnyFacts): boolean {
+  if (takesOnlyNew(tool.name, args)) return false;
   const { context, tools: _, ...asked } = facts;
   const { conversationMessages, ...told } = membersOf(context);
   const messages = listOf(conversationMessages).map((message) => {
@@ -53,10 +50,10 @@ function rowsIn(value: unknown): string[] {
 }
 
 /**
- * Whether a call puts a text in the place of one that no call has read. "Add a line to the page" makes many models give
- * only that line, and on the card it looks like what is added.
+ * Whether a call puts a text in the place of one, and has no line that a call has read there. "Add a line to the page"
+ * makes many models give only that line, and on the card it looks like what is added.
  */
-export function replacesUnread({ tool, arguments: args = {} }: Call, facts: AnyFacts): boolean {
+export function replacesAll({ tool, arguments: args = {} }: Call, facts: AnyFacts): boolean {
   const { tools, transcript, context } = facts;
   const offered = listOf(tools).map(membersOf);
   // Which one, and its text. "A whole page as Markdown" may also be what a tool gives.
@@ -65,21 +62,19 @@ export function replacesUnread({ tool, arguments: args = {} }: Call, facts: AnyF
   const isThere = /\b(?:change|edit|modify|update)\b/.test(wordsOf(tool.name).join(' ')) || asksToAdd(facts);
   // A call that only corrects the one that waits was asked about before.
   const mayLose = isThere && !membersOf(context).proposedCall && putsText(tool.name, args, offered);
-  if (!mayLose && !replacesText(tool.name, offered)) return false;
+  if (takesOnlyNew(tool.name, args) || (!mayLose && !replacesText(tool.name, offered))) return false;
   const given = Object.values(args).map(String);
-  const hasRead = listOf(transcript)
+  const now = linesOf(given.join('\n'));
+  const keepsSome = listOf(transcript)
     .map(membersOf)
-    .some(
-      (call) =>
-        !onlySeeks(textOf(call.tool)) &&
-        Object.values(membersOf(call.arguments)).some((value) => given.includes(String(value))),
-    );
-  return !hasRead && offered.some(({ name }) => READS_ONE.test(textOf(name)));
+    .filter((call) => Object.values(membersOf(call.arguments)).some((value) => given.includes(String(value))))
+    .some(({ result }) => !new Set(linesOf(textsOf(result)).keys()).isDisjointFrom(now));
+  return !keepsSome;
 }
 
 function replacesText(name: string, offered: readonly JsonRecord[]): boolean {
   const description = textOf(offered.find((one) => one.name === name)?.description);
-  if (FINDS.test(name) || ADDS.test(name) || !TAKES_ALL.test(description)) return false;
+  if (FINDS.test(name) || !TAKES_ALL.test(description)) return false;
   return WRITES.test(`${wordsOf(name).join(' ')} ${description}`);
 }
 
@@ -136,15 +131,26 @@ export function emptiesUnseen(call: Call, facts: AnyFacts): boolean {
 function unseenOf(names: readonly string[], { tool, arguments: args = {} }: Call, facts: AnyFacts): string[] {
   const words = wordsOf(tool.name).join(' ');
   const picks = pickedBy(tool.name, args, facts.tools);
-  const ids = new Set(Object.entries(args).flatMap(([name, value]) => (picks(name) ? String(value) : [])));
-  if (names.length === 0 || ids.size === 0 || !UPDATES.test(words) || REMARKS.test(words)) return [];
+  const picked = Object.entries(args).filter(([name]) => picks(name));
+  const ids = new Set(picked.map(([, value]) => String(value)));
+  // "place_order" has the customer's id, and changes nothing of theirs.
+  const isOfOwn = picked.some(([name]) => {
+    const [first = '', ...more] = wordsOf(name);
+    return more.length === 0 || tool.name.toLowerCase().includes(first);
+  });
+  if (names.length === 0 || ids.size === 0 || !(isOfOwn || UPDATES.test(words))) return [];
+  if (takesOnlyNew(tool.name, args) || REMARKS.test(words)) return [];
   const calls = listOf(facts.transcript).map(membersOf);
-  const isRead = calls
-    .filter((call) => !onlySeeks(textOf(call.tool)) && !UPDATES.test(wordsOf(textOf(call.tool)).join(' ')))
-    .some((call) => valuesIn(call.arguments).some((value) => ids.has(value)));
   const shown = JSON.stringify(calls.map(({ result }) => recordsWith(ids, result))).toLowerCase();
-  return isRead ? [] : names.filter((name) => !shown.includes(name.toLowerCase()));
+  return hasRead([...ids], facts) ? [] : names.filter((name) => !shown.includes(name.toLowerCase()));
 }
+
+/** Whether a call has asked for something by one of these values. A search mostly tells names alone, and a change nothing. */
+export const hasRead = (values: readonly unknown[], { transcript }: AnyFacts): boolean =>
+  listOf(transcript)
+    .map(membersOf)
+    .filter(({ tool }) => !onlySeeks(textOf(tool)) && !UPDATES.test(wordsOf(textOf(tool)).join(' ')))
+    .some((call) => valuesIn(call.arguments).some((value) => values.map(String).includes(value)));
 
 /** The records that have one of the ids, and the lines of a text. */
 function recordsWith(ids: ReadonlySet<string>, read: unknown): unknown[] {
@@ -176,9 +182,7 @@ const onlySeeks = (tool: string) => SEEKS.test(tool) && !READS_ONE.test(tool);
  */
 export function lostLines({ tool, arguments: args = {} }: Call, facts: AnyFacts): string[] {
   const { transcript, request, goal, context } = facts;
-  const offered = listOf(facts.tools).map(membersOf);
-  const takesAll = replacesText(tool.name, offered) || putsText(tool.name, args, offered);
-  if (!takesAll && !UPDATES.test(wordsOf(tool.name).join(' '))) return [];
+  if (takesOnlyNew(tool.name, args) || REMARKS.test(wordsOf(tool.name).join(' '))) return [];
   const texts = textsIn(args);
   const [member, text] = longestOf(texts.length > 0 ? Object.fromEntries(texts) : args);
   if (text.includes(SOURCE)) return [];
@@ -188,15 +192,14 @@ export function lostLines({ tool, arguments: args = {} }: Call, facts: AnyFacts)
     .findLast((call) => valuesIn(call.arguments).some((value) => names.includes(value)));
   if (!before) return [];
   const old = before.tool === tool.name ? before.arguments : before.result;
-  // What the app keeps under the very same name is replaced, whatever it is.
-  const [now, then] = [linesOf(text), linesOf(textIn(old, member, takesAll))];
+  const [now, then] = [linesOf(text), linesOf(textIn(old, member))];
   const said = wordsIn([request, membersOf(goal).outcome, membersOf(context).userRequest]);
   const lost = [...then.keys()].filter((line) => !now.has(line));
   const written = [...now.keys()].filter((line) => !then.has(line));
   // Each new line may stand for an old one, but for what is to be added.
   if (lost.length <= written.length && !asksToAdd(facts)) return [];
   return lost
-    .filter((line) => lost.length > written.length || !written.some((one) => isAlike(one, line)))
+    .filter((line) => !written.some((one) => isAlike(one, line)))
     .filter((line) => wordsIn(line).isDisjointFrom(said))
     .flatMap((line) => then.get(line) ?? [])
     .toSorted((one, other) => other.length - one.length);
@@ -213,15 +216,28 @@ const longestOf = (data: JsonRecord): [member: string, text: string] =>
     .map(([name, value]): [string, string] => [name, typeof value === 'string' ? value : ''])
     .reduce((longest, one) => (one[1].length > longest[1].length ? one : longest), ['', '']);
 
-/** The text that an app keeps under this name, or else the longest that it gave, without the lines about it above. */
-function textIn(data: unknown, member: string, orLongest: boolean): string {
-  const value = typeof data === 'string' ? (parseJson(data) ?? data) : data;
-  if (typeof value === 'string') return orLongest ? value.replace(/^(?:[\w -]+:.*\n)+\s*\n/, '') : '';
+/**
+ * The text that an app keeps under this name. In an answer that is a mere text nobody can tell what belongs to the page, and
+ * what the tool says beside it.
+ */
+function textIn(data: unknown, member: string): string {
+  const value = typeof data === 'string' ? parseJson(data) : data;
+  if (typeof value !== 'object' || value === null) return '';
   const own = isRecord(value) && value[member];
   if (typeof own === 'string') return own;
-  return Object.values(value ?? {})
-    .map((one) => textIn(one, member, orLongest))
+  return Object.values(value)
+    .map((one) => textIn(one, member))
     .reduce((longest, one) => (one.length > longest.length ? one : longest), '');
+}
+
+/** All texts in an answer, each on lines of its own. */
+function textsOf(data: unknown): string {
+  const value = typeof data === 'string' ? (parseJson(data) ?? data) : data;
+  return typeof value === 'object'
+    ? Object.values(value ?? {})
+        .map(textsOf)
+        .join('\n')
+    : textOf(value);
 }
 
 /** The lines and sentences of a text, by their words alone. */

@@ -23,7 +23,7 @@ import {
   type Written,
 } from './form.ts';
 import { asFields, type Facts, guide, type OperationGuides, UnfitReply } from './guide.ts';
-import { emptiesUnseen, lostLines, repeatsOldText, replacesUnread, setsUnseen } from './old-texts.ts';
+import { emptiesUnseen, hasRead, lostLines, repeatsOldText, replacesAll, setsUnseen } from './old-texts.ts';
 import {
   callOf,
   clearedBy,
@@ -225,18 +225,13 @@ export const providerToolGuides = {
             { ...step, tool, isSure: true } satisfies Step,
           );
         }
-        const isUnread = replacesUnread(call, facts);
+        const takesAll = replacesAll(call, facts);
         const unseen = setsUnseen(call, facts);
-        const isToRead = !isSure && (isUnread || unseen.length > 0 || emptiesUnseen(call, facts));
-        const look = isToRead && readerOf(call, facts);
+        const isToRead = !isSure && (takesAll || unseen.length > 0 || emptiesUnseen(call, facts));
+        const look =
+          isToRead && !hasRead(Object.values(call.arguments ?? {}), facts) && readerOf(call, facts);
         // A model that is only told to read it may well give the same call again.
         if (look) return asFields({ status: 'tool_call' as const, ...look });
-        if (isUnread && !isSure) {
-          throw new UnfitReply(
-            `${call.tool.name} takes the place of all that is there, and no call has read that. First read it, and then give it with the change. If the person wants none of it kept, or there is nothing yet, give the same call again.`,
-            { ...step, tool, isSure: true } satisfies Step,
-          );
-        }
         const [lost, ...more] = lostLines(call, facts);
         const goes = lost && `“${lost.slice(0, LONGEST_QUOTE)}”${more.length > 0 ? ' and more' : ''}`;
         if (goes && !isSure) {
@@ -266,11 +261,11 @@ export const providerToolGuides = {
         }
         const shown = withoutReport(step);
         // On the card nothing else would tell.
-        const loss = isUnread
-          ? '(replaces all that may be there)'
-          : unseen.length > 0
-            ? `(replaces any earlier ${unseen.join(' and ')})`
-            : goes && `(which no longer has ${goes})`;
+        const loss = goes
+          ? `(which no longer has ${goes})`
+          : takesAll
+            ? '(replaces all that may be there)'
+            : unseen.length > 0 && `(replaces any earlier ${unseen.join(' and ')})`;
         return asFields({
           ...shown,
           ...(loss && { summary: `${shown.summary || 'A new text'} ${loss}` }),
