@@ -43,6 +43,19 @@ test.each([
   expect(waiting.has(approvalToken)).toBe(isStillPending);
 });
 
+test.each([
+  ['Yes, but say Tuesday meeting', { decision: 'other', confidence: 0.9 }, 'other'],
+  ['Yes, but say Tuesday meeting', { decision: 'approve', confidence: 0.9 }, 'other'],
+  ['Say Tuesday meeting', null, 'other'],
+  ['No, better not', { decision: 'reject', confidence: 0.9 }, 'reject'],
+  ['No, Ben', { decision: 'other', confidence: 0.9 }, 'other'],
+  ['I would rather call her', { decision: 'reject', confidence: 0.9 }, 'other'],
+])('"%s", understood as %j, is not lost: %s', async (transcript, meaning, decision) => {
+  const { waiting, approvalToken, reply } = askAloud();
+  expect((await reply(() => meaning, { transcript })).body.decision).toBe(decision);
+  expect(waiting.has(approvalToken)).toBe(decision === 'other');
+});
+
 test('a "yes" to an invitation that is being changed does not send it as it was', async () => {
   const { waiting, approvalToken, reply } = askAloud();
   const change = (values: Record<string, string>) => () => {

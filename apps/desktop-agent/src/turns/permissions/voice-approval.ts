@@ -1,5 +1,7 @@
 import type { AIReply } from '#shared/ai/replies/replies.ts';
 import { isFilledText, isOneOf } from '#shared/checks.ts';
+import { isPlainNo } from '#shared/turns/plain-no.ts';
+import { isPlainYes } from '#shared/turns/plain-yes.ts';
 import type { BodyOf } from '../../runtime/body-readers.ts';
 import type { Proposals } from '../approvals/proposals.ts';
 
@@ -21,7 +23,7 @@ type VoiceDecision = (typeof DECISIONS)[number] | 'unclear';
 /** Stands for the window that was spoken to. */
 const SPOKEN = 'spoken';
 
-/** How sure the interpreter must be. */
+/** How sure the interpreter must be of a decision. */
 const CERTAINTY = 0.95;
 
 /** Tells what a spoken reply decides about a waiting step. It runs nothing: an approved step is granted apart. */
@@ -45,7 +47,7 @@ export async function voiceApprovalDecision(
   let understood: VoiceDecision = 'unclear';
   try {
     const meaning = await interpret({ message: transcript.trim(), proposal }).catch(() => ({}));
-    const said = replyDecision(meaning);
+    const said = replyDecision(transcript.trim(), meaning);
     // A yes waits for that, too, when the step is taken.
     if (said === 'reject') await reply.untilHeardBefore(approvalToken);
     const waiting = await proposals.peek(approvalToken);
@@ -67,10 +69,18 @@ export async function voiceApprovalDecision(
   }
 }
 
-/** What the interpreter's answer decides. */
-export function replyDecision({ decision, confidence }: AIReply<'interpretVoiceApproval'>): VoiceDecision {
+/**
+ * What a reply decides, as the interpreter has understood it. Where that is uncertain, a mere yes is asked for again, and
+ * words that may say more go on as a message: whoever corrects a step would otherwise approve it as it was.
+ */
+export function replyDecision(
+  words: string,
+  { decision, confidence }: AIReply<'interpretVoiceApproval'>,
+): VoiceDecision {
   const isCertain = typeof confidence === 'number' && confidence >= CERTAINTY;
-  return isCertain && isOneOf(decision, DECISIONS) ? decision : 'unclear';
+  if (isCertain && isOneOf(decision, DECISIONS)) return decision;
+  if (decision === 'reject' && isPlainNo(words)) return 'reject';
+  return isPlainYes(words) ? 'unclear' : 'other';
 }
 
 const isShortText = (value: unknown, longest: number): value is string =>

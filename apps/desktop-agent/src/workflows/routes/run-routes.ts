@@ -85,7 +85,7 @@ export function runRoutes(services: Services, { library, engine }: RunParts): Ro
     const shown = review.map(({ label, value }) => `${label}: ${value}`);
     const names = steps.map(({ name }) => name).join(', ');
     const proposal = [message, names, ...shown].filter(Boolean).join('\n');
-    return replyDecision(await ai.interpretVoiceApproval({ message: written, proposal }));
+    return replyDecision(written, await ai.interpretVoiceApproval({ message: written, proposal }));
   }
 
   return {
