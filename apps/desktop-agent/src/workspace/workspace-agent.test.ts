@@ -1,16 +1,19 @@
-import { readFile } from 'node:fs/promises';
+import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 
-import { type JsonRecord, listOf, membersOf } from '#shared/checks.ts';
+import { type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import { conversationPlan } from '../../../../services/hosted/ai/conversation-plan.ts';
 import { openTestRuntime } from '../testing/open-test-runtime.ts';
 
 const call = (tool: string, given: JsonRecord) => ({ status: 'tool_call', tool, arguments: given });
 
+/** What the planner answers, also from what the last step has shown it. */
+type Reply = JsonRecord | ((seen: string) => JsonRecord);
+
 /** The planner gives the reply whose place is the length of the transcript, or its last. */
-async function openAgent(...replies: JsonRecord[]) {
+async function openAgent(...replies: Reply[]) {
   const { service, post, rootDir } = await openTestRuntime();
   const planned = { status: 'ready', action: 'workspace_agent', effect: 'state_change' } as const;
   function plan(description: string, details: JsonRecord = {}) {
@@ -21,9 +24,10 @@ async function openAgent(...replies: JsonRecord[]) {
   const asked: JsonRecord[] = [];
   service.reply('planWorkspaceToolStepWithAI', ({ facts }) => {
     asked.push(membersOf(facts));
-    return {
-      result: { ok: true, ...(replies[listOf(membersOf(facts).transcript).length] ?? replies.at(-1)) },
-    };
+    const transcript = listOf<unknown>(membersOf(facts).transcript);
+    const reply = replies[transcript.length] ?? replies.at(-1);
+    const seen = textOf(membersOf(membersOf(transcript.at(-1)).result).text);
+    return { result: { ok: true, ...(typeof reply === 'function' ? reply(seen) : reply) } };
   });
   async function say() {
     return (await post('/api/agent-turn', { message: 'Tidy up', threadId: 'thread-01' })).body
@@ -45,6 +49,10 @@ async function openAgent(...replies: JsonRecord[]) {
     standing,
     asked,
     read: (name: string) => readFile(join(rootDir, 'workspace', name), 'utf8'),
+    async write(name: string, text: string) {
+      await mkdir(join(rootDir, 'workspace'), { recursive: true });
+      await writeFile(join(rootDir, 'workspace', name), text);
+    },
     /** What the planner of turns was told last. */
     told: () => JSON.stringify(service.requestsTo('/ai/operations/planConversationTurn').at(-1)),
   };
@@ -108,6 +116,26 @@ test('who corrects the next file and then refuses it is not told that nothing wa
     note: expect.stringContaining('What you approved before stays done.'),
   });
 });
+
+test.each(['approved', 'corrected'])(
+  'what came into a file while its change waited is kept when that is %s',
+  async (how) => {
+    const { say, plan, approve, read, write } = await openAgent(
+      call('read_file', { path: 'list.txt' }),
+      (seen) => call('write_file', { path: 'list.txt', content: `${seen}Jam\n`, overwrite: true }),
+      { status: 'completed' },
+    );
+    await write('list.txt', 'Milk\n');
+    const first = await say();
+    await write('list.txt', 'Oat milk\nButter\n');
+    plan('Tidy up, and add jam', { relationship: 'continue_pending' });
+    const next = how === 'approved' ? await approve(first) : await say();
+    expect(next.reason).toBe('permission_required');
+    expect(await read('list.txt')).toBe('Oat milk\nButter\n');
+    expect(await approve(next)).toMatchObject({ ok: true });
+    expect(await read('list.txt')).toBe('Oat milk\nButter\nJam\n');
+  },
+);
 
 test('a planner that only says that it has changed a file is not believed', async () => {
   const { say } = await openAgent({ status: 'completed', assistant_message: 'I corrected the date.' });

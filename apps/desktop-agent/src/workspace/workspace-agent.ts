@@ -136,7 +136,9 @@ export function createWorkspaceAgent({ ai, productPolicy }: Pick<RuntimeServices
     // Who tries again only repeats what they had asked for.
     const isAnswer = resumed && !resumed.shown && reply && reply !== resumed.said;
     const goal = isAnswer ? `${asked}\n\nThe user answered: ${reply}` : asked;
-    const transcript = [...(resumed?.transcript ?? [])];
+    const workspace = { ...given, confinedTo: cwd };
+    const { kept, changed } = await readChangedFiles(resumed?.transcript ?? [], workspace);
+    const transcript = [...kept, ...changed].map((entry, at) => ({ ...entry, step: at + 1 }));
     const token = randomUUID();
     let approved = resumed?.goal === goal ? resumed.shown : undefined;
 
@@ -147,10 +149,15 @@ export function createWorkspaceAgent({ ai, productPolicy }: Pick<RuntimeServices
       approved = undefined;
       if ('ok' in step) return step.needsUserInput ? pause(step) : toldWithChanges(step);
       executionProgress('workspace_tool');
-      const result = await (TOOLS.get(step.tool)?.run({ ...given, confinedTo: cwd }, step.arguments) ??
+      const result = await (TOOLS.get(step.tool)?.run(workspace, step.arguments) ??
         failed('workspace_tool_not_allowed', `Unknown workspace tool: ${step.tool}`));
-      if (result.reason === 'permission_required')
+      if (result.reason === 'permission_required') {
+        const { path } = membersOf(result.pendingTask);
+        // A whole text that was made from the old one would undo what has come into the file since.
+        const isOutdated = step.tool === 'write_file' && changed.some((read) => read.result.path === path);
+        if (isApproved && isOutdated) continue;
         return pause(result, { ...step, arguments: { ...result.pendingTask } });
+      }
       transcript.push({ step: transcript.length + 1, ...redacted(step), result: transcriptResult(result) });
       // Who stops the run here goes on from here.
       if (isApproved && result.ok) approvedStepIsDone(keep().pendingTask);
@@ -259,6 +266,22 @@ function heldRun({ goal, cwd, transcript, shown }: UnreadMembers<PausedRun>): Pa
     transcript: listOf<unknown>(transcript) as TranscriptEntry[],
     shown: step,
   };
+}
+
+/**
+ * What a run that goes on has done so far, and apart from that the files it has read which hold something else by now, as
+ * they are: it would build on their old text.
+ */
+async function readChangedFiles(transcript: readonly TranscriptEntry[], workspace: Workspace) {
+  const kept: TranscriptEntry[] = [];
+  const changed: TranscriptEntry[] = [];
+  for (const entry of transcript) {
+    const wasRead = entry.tool === 'read_file' && entry.result.ok;
+    const now = wasRead && transcriptResult(await readWorkspaceFile(workspace, entry.arguments));
+    if (!now || (now.text === entry.result.text && now.bytes === entry.result.bytes)) kept.push(entry);
+    else changed.push({ ...entry, result: { ...now, path: entry.result.path } });
+  }
+  return { kept, changed };
 }
 
 /** What came of each change that was made, in their order. */
