@@ -1,6 +1,7 @@
 // What a press on a control is about, in the page's own words: the item that it stands beside, or what is ordered.
 import { oneLine } from '#shared/text/one-line.ts';
 import {
+  findNode,
   indentationOf,
   isChosen,
   isFieldRole,
@@ -163,6 +164,22 @@ function findAround(snapshot: string, control: string, roles: ReadonlySet<string
   let part = partsOf(snapshot).find(({ reference }) => reference === control) ?? null;
   while (part && !roles.has(part.role)) part = part.above;
   return part?.reference ?? null;
+}
+
+/**
+ * The names of the buttons in the part that came to a page with a control. None where the control was there before, or the
+ * whole page is another.
+ */
+export function buttonsOfNewPart(snapshot: string, before: string, control: string): readonly string[] {
+  const isNew = ({ reference }: Part) => reference === null || !findNode(before, reference);
+  let part = partsOf(snapshot).find(({ reference }) => reference === control);
+  if (!part || !isNew(part)) return [];
+  while (part.above && isNew(part.above)) part = part.above;
+  const namesIn = ({ role, text, inside }: Part): string[] => [
+    ...(role === 'button' && text ? [text.trim()] : []),
+    ...inside.flatMap(namesIn),
+  ];
+  return part.above ? namesIn(part) : [];
 }
 
 /** The prices nearest to a control, which may not change under an approval. */

@@ -253,7 +253,8 @@ export function droppedTexts(
 /** How pages warn in a dialog of their own before something that is written there goes. */
 const DISCARDS =
   /unsaved|not (?:been )?saved|discard|(?:lose|lost)\b|verwerf|(?:nicht |un)gespeichert|verloren|non (?:enregistr|sauvegard)|sin guardar|descart|non salvat|scart|niet (?:opgeslagen|bewaard)|保存されて|破棄/i;
-const KEEPS =
+/** The button by which everything stays as it is. */
+export const KEEPS =
   /^(?:cancel|no|stay|keep editing|continue editing|go back|abbrechen|nein|bleiben|weiter bearbeiten|annuler|non|cancelar|annulla|annuleren|キャンセル)$/i;
 
 /** Whether a press may answer the page's question that what was written there may go. */

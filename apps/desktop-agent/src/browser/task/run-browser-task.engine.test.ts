@@ -1556,14 +1556,25 @@ test('what the page asks after an approved press is left to the person, and the 
   expect(task.steps).toHaveLength(2);
 });
 
-test('what the page asks in a dialog of its own after an approved press is put before the person, too', async () => {
-  const html = `<button onclick="box.hidden = false">Book</button><p id="out">Nothing yet</p><div role="dialog" id="box" hidden>
-    Book this appointment? <button onclick="box.hidden = true; out.textContent = 'Booked'">Yes</button></div>`;
+test.each([
+  ['a dialog of its own', 'role="dialog"'],
+  ['a panel beside it', ''],
+])('what the page asks in %s after an approved press is put before the person, too', async (_, role) => {
+  const html = `<button onclick="box.hidden = false">Book</button><p id="out">Nothing yet</p><div ${role} id="box" hidden>
+    Book this appointment? <button onclick="box.hidden = true; out.textContent = 'Booked'">Yes</button><button>Cancel</button></div>`;
   await using task = await openTask(html, [click('commit', 'Book'), click('commit', 'Yes'), done('Booked')]);
   const asked = await task.approve(await task.run({ requiresCommit: true }));
   expect(asked).toMatchObject({ reason: 'permission_required', subject: { what: 'Press “Yes”' } });
   expect(await task.page.locator('#out').textContent()).toBe('Nothing yet');
   expect(await task.approve(asked)).toMatchObject({ ok: true });
+});
+
+test('a form that its page draws anew after the approved press asks nothing, and is not sent again', async () => {
+  const html = `<main><p>Room 4</p><form id="form" onsubmit="form.outerHTML = form.outerHTML; return false">
+    <button>Book</button><button type="button">Cancel</button></form></main>`;
+  await using task = await openTask(html, [click('commit', 'Book'), click('commit', 'Book')]);
+  const ended = await task.approve(await task.run({ requiresCommit: true }));
+  expect(ended).toMatchObject({ ok: false, reason: 'browser_commit_unverified' });
 });
 
 test('whether a letter of the person may go is theirs to say, also where the page asks in a dialog of its own', async () => {

@@ -20,7 +20,7 @@ import { type FieldState, type FieldStateEntry, holdsText } from '../targets/fie
 import { findElement, releaseHandles } from '../targets/handles.ts';
 import { isProcedure, notePendingReceipt, settleCache } from './action-cache.ts';
 import { holdsOthersWords, pauseForApproval } from './approvals.ts';
-import { dialogAround } from './around-control.ts';
+import { buttonsOfNewPart, dialogAround } from './around-control.ts';
 import { describeUnnamed, fieldsSentWith, quotedName, usedControl } from './commitment.ts';
 import { verifyCompletion } from './completion.ts';
 import { askUser, MAY_ONLY_READ, stop } from './endings.ts';
@@ -34,7 +34,14 @@ import {
   wasNotDispatched,
 } from './execute.ts';
 import { observe } from './observe.ts';
-import { droppedTexts, hasTheirWordsSince, hasWrittenSince, mayDiscard, standingText } from './own-words.ts';
+import {
+  droppedTexts,
+  hasTheirWordsSince,
+  hasWrittenSince,
+  KEEPS,
+  mayDiscard,
+  standingText,
+} from './own-words.ts';
 import {
   nextProposal,
   refuseAction,
@@ -295,7 +302,7 @@ async function dropStale(
 }
 
 async function askForApproval(run: BrowserRun, step: Step, { ready, reason }: BrowserReviewVerdict): TurnEnd {
-  if (run.committed && !answersNewDialog(run, step)) {
+  if (run.committed && !answersNewQuestion(run, step)) {
     const message =
       'The approved action was executed, but its outcome is not verified. It will not be repeated automatically.';
     return stopBefore(run, step, message);
@@ -335,10 +342,19 @@ function searchedOnly({ observation }: BrowserRun, step: Step): string | null {
     : null;
 }
 
-/** What a page asks in a dialog after the approved press, such as "Book this appointment?", was on no card. */
-function answersNewDialog({ observation, seenBeforeCommit }: BrowserRun, { args }: Step): boolean {
-  const dialog = dialogAround(observation.snapshot, args.target ?? '');
-  return dialog !== null && !findNode(seenBeforeCommit, dialog);
+/**
+ * What a page asks after the approved press, such as "Book this appointment?", was on no card. It stands in a dialog, or in
+ * a panel that came with the press and has a way back, which the page had not offered before.
+ */
+function answersNewQuestion({ observation, seenBeforeCommit }: BrowserRun, { args }: Step): boolean {
+  const { snapshot } = observation;
+  const target = args.target ?? '';
+  const dialog = dialogAround(snapshot, target);
+  if (dialog !== null) return !findNode(seenBeforeCommit, dialog);
+  const offered = snapshotNodes(seenBeforeCommit).map(({ text }) => text);
+  return buttonsOfNewPart(snapshot, seenBeforeCommit, target).some(
+    (name) => KEEPS.test(name) && !offered.includes(name),
+  );
 }
 
 const UNNAMED =
