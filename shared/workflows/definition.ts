@@ -107,6 +107,8 @@ export interface WorkflowAuthoring {
   readonly schemaVersion: 1;
   readonly revision: number;
   readonly instructions: string;
+  /** What the steps do and what they can't, in the AI's words. */
+  readonly outcome?: string;
   /** The workflow that was first rewritten. */
   readonly sourceWorkflowId: string | null;
   readonly compiledAt: string;

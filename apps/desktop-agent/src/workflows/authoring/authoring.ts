@@ -79,7 +79,7 @@ export function createWorkflowAuthoring({ ai, library, skills, now = Date.now }:
     }
     const draftId = keep(
       await validate(answer.workflow, membersOf(answer.inputs)),
-      instructions.trim(),
+      { instructions: instructions.trim(), message },
       current,
     );
     const advice = message || 'Review these steps before saving or testing.';
@@ -101,7 +101,7 @@ export function createWorkflowAuthoring({ ai, library, skills, now = Date.now }:
 
   function keep(
     compiled: Omit<WorkflowDefinition, 'id'>,
-    instructions: string,
+    { instructions, message }: { readonly instructions: string; readonly message: string },
     current: WorkflowDefinition | null,
   ) {
     for (const [id, { expiresAt }] of drafts) if (expiresAt < now()) drafts.delete(id);
@@ -113,6 +113,7 @@ export function createWorkflowAuthoring({ ai, library, skills, now = Date.now }:
       schemaVersion: 1,
       revision: (current?.authoring?.revision ?? 0) + 1,
       instructions,
+      ...(message && { outcome: message }),
       sourceWorkflowId: current?.authoring?.sourceWorkflowId ?? current?.id ?? null,
       compiledAt: new Date(now()).toISOString(),
       definitionHash: digest({ instructions, inputs: compiled.inputs, steps: compiled.steps }),

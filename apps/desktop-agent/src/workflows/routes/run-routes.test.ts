@@ -157,6 +157,7 @@ test.each([
 const compiled = (step: JsonRecord = {}, more: JsonRecord = {}) => ({
   result: {
     status: 'ready',
+    message: 'It reads the word, and can’t post it.',
     compilationVersion: 1,
     inputs: { word: 'hello' },
     workflow: {
@@ -188,7 +189,7 @@ test('instructions become a draft that is tested, saved once, and edited in plac
   const [saved, again] = await Promise.all([saveDraft(first), saveDraft(first)]);
   expect(saved.workflow).toMatchObject({
     command: 'Read the word',
-    authoring: { revision: 1, validation: 'completed' },
+    authoring: { revision: 1, validation: 'completed', outcome: 'It reads the word, and can’t post it.' },
   });
   expect(again).toEqual(saved);
 

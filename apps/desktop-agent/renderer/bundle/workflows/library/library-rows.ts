@@ -111,7 +111,9 @@ function libraryRow(workflow: LibraryWorkflow, policy: WorkflowLibraryPolicy | n
 function workflowOutcomeDescription(workflow: LibraryWorkflow, displayName: string): string {
   if (workflow.needsRerecord)
     return 'This recording relied on page state that was already present. Record the missing action again.';
-  const [description, query] = [workflow.description, workflow.originalQuery].map((text) =>
+  // The request may have asked for more than the steps do.
+  const told = workflow.description || workflow.authoring?.outcome;
+  const [description, query] = [told, workflow.originalQuery].map((text) =>
     text?.replace(/\s+/g, ' ').trim(),
   );
   if (description) return description;

@@ -52,6 +52,13 @@ test.each<[Partial<LibraryWorkflow>, string, string]>([
   expect(libraryRows([workflow('x', more)], null)).toMatchObject([{ safetyLabel, runLabel }]);
 });
 
+test('an automation is described by what its steps do, and not by all that was asked for', () => {
+  const outcome = 'It mails the status. It can’t post it in the chat.';
+  const authoring = { outcome } as LibraryWorkflow['authoring'];
+  const asked = workflow('Status', { originalQuery: 'Mail the status and post it in the chat', authoring });
+  expect(libraryRows([asked], null)).toMatchObject([{ description: outcome }]);
+});
+
 function openStore(post: () => Promise<unknown>) {
   const workflows = ['a', 'b', 'c', 'd'].map((name) => workflow(name));
   const list = vi.fn(async () => ({ groups: [{ domain: 'local', workflows }] }));
