@@ -99,24 +99,27 @@ test('words land in their field in order, and a spoken "yes" approves only what 
     ]);
 });
 
-test('what is said beside a task that waits for an answer is said to that task', async ({
-  application,
-  service,
-}) => {
+test('a step that waits in a task hears what is said beside it', async ({ application, service }) => {
   const page = await (await application.firstWindow()).page();
   const speaker = await speakTo(page);
-  const write = planned('create_workspace_file', { path: 'list.txt', content: 'Milk' }, 'state_change');
-  service.reply('planConversationTurn', write);
-  service.reply('voice.transcription', { result: 'Yes' });
+  const write = (content: string) =>
+    planned('create_workspace_file', { path: 'list.txt', content }, 'state_change');
+  service.reply('planConversationTurn', write('Milk'), write('Oat milk'));
+  service.reply(
+    'interpretVoiceApproval',
+    ...['other', 'approve'].map((decision) => ({ result: { decision, confidence: 0.96 } })),
+  );
+  service.reply('voice.transcription', { result: 'Yes, but oat milk' }, { result: 'Yes' });
   await say(page, 'Write a list', 'start-command');
   await page.getByRole('heading', { name: 'Create list.txt' }).waitFor();
   await page.locator('#followup-voice-mode').click();
   await speaker.utter();
   const question = expect.stringContaining('approve creating list.txt');
-  await expect.poll(() => said(page)).toEqual(['Write a list', question, 'Yes', question]);
-  // Whoever speaks may not be looking.
-  await expect.poll(speaker.answers).toEqual([expect.stringContaining('Press the button below')]);
-  await expect.poll(speaker.isHeard).toBe(false);
+  await expect.poll(() => said(page)).toEqual(['Write a list', question, 'Yes, but oat milk', question]);
+  await expect.poll(speaker.answers).toEqual([expect.stringContaining('Say yes, approve to proceed')]);
+  await speaker.utter();
+  await expect.poll(speaker.answers).toEqual([expect.anything(), expect.stringContaining('Created')]);
+  await page.getByText('Listening for your next question').first().waitFor();
 });
 
 test('what is said beside a task is its next message, and a microphone that is open shows everywhere', async ({

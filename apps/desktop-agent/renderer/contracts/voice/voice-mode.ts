@@ -30,6 +30,15 @@ export interface VoiceModeDetails {
   readonly result?: TaskResult | null | undefined;
 }
 
+/** Words that may decide about the step of a result. */
+export interface SpokenReplyQuestion {
+  readonly result: TaskResult | null | undefined;
+  readonly threadId: string;
+  readonly transcript: string;
+  readonly userMessageId: string | null;
+  readonly isCurrent: () => boolean;
+}
+
 /** What the assistant's dock says of the conversation. */
 export interface DockSummary {
   readonly title: string;
@@ -96,6 +105,12 @@ export interface VoiceModeController {
   getVoiceModeState(): VoiceModeState;
   /** Takes what was said: for the page beside which it was said, or for a task of its own. */
   heed(transcript: string): Promise<void>;
+  /** Answers the step that waits in a task. Undefined for words that decide nothing: they are its next message. */
+  answerStep(
+    pending: TaskResult,
+    question: Omit<SpokenReplyQuestion, 'result' | 'userMessageId'>,
+    approve: () => Promise<TaskResult>,
+  ): Promise<TaskResult | undefined>;
   /** Says a text aloud. `onEnd` isn't called when it is cut short. */
   speakVoiceMode(text: string, options?: { readonly onEnd?: () => void }): void;
   stopVoiceModeSpeech(): void;

@@ -7,6 +7,7 @@ export {
   agentNameForExecution,
 } from './conversation/agent-identity.ts';
 export { sharedAnswerHandlers } from './conversation/answer-handlers.ts';
+export { createApproval } from './conversation/approve-action.ts';
 export { showApprovedWork } from './conversation/approved-work.ts';
 export { leaveUsedButton } from './conversation/leave-used-button.ts';
 export { askNext, hearWaiting, isQueued } from './follow-ups.ts';

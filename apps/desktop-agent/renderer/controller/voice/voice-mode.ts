@@ -1,12 +1,14 @@
 import { isRecord } from '#shared/checks.ts';
 import { createEpoch } from '#shared/epoch.ts';
+import type { TaskResult } from '../../contracts/tasks/task-turn.ts';
 import type { ChangeDraft, DictationEvents } from '../../contracts/voice/voice-input.ts';
 import type { VoiceModeState } from '../../contracts/voice/voice-mode.ts';
+import { resultApprovalToken } from '../../page/results/result-approval.ts';
 import { voiceModeSpokenResult } from '../../page/results/voice-result.ts';
 import { ownFilesInWords } from '../../page/utilities/own-files.ts';
 import { feature } from '../feature.ts';
 import type { PageParts } from '../page-parts.ts';
-import { askNext } from '../tasks/contract.ts';
+import { askNext, createApproval } from '../tasks/contract.ts';
 
 const LISTEN_ON = { continueConversation: true, keepPanelState: true, automatic: true };
 
@@ -48,22 +50,51 @@ export function offerVoiceMode(page: PageParts): void {
   function heed(text: string): void {
     if (!besideTask) return void page.voiceMode.heed(text);
     const { id, draft } = besideTask;
-    if (isBesideTask()) return void askTask(id, text);
+    if (isBesideTask()) return void askTask(id, text, draft);
     page.voiceMode.endVoiceMode();
+    keep(text, draft);
+  }
+
+  const keep = (text: string, draft: ChangeDraft | undefined) =>
     draft?.((written) => [written, text].filter(Boolean).join(' '));
+
+  /** What the task on screen has answered last. */
+  function latestResult(): TaskResult {
+    const { currentExecution: execution } = task.snapshot();
+    const answer = page.conversation.conversationMessages().findLast(({ role }) => role === 'assistant');
+    return { ok: true, status: 'completed', assistantMessage: answer?.text ?? '', execution };
+  }
+
+  /** Approves the step that waits in the task on screen, as a press on its card does. */
+  async function approve(approvalToken: string): Promise<TaskResult> {
+    const permission = encodeURIComponent(JSON.stringify({ approvalToken }));
+    const dataset = { permission, command: task.snapshot().currentTaskCommand };
+    await createApproval(page, () => '')({ dataset, disabled: false, textContent: null });
+    return latestResult();
+  }
+
+  /** Takes what was said as the answer to the task's step, if one waits. */
+  async function answerStep(threadId: string, transcript: string): Promise<TaskResult | undefined> {
+    const pending = latestResult();
+    const token = resultApprovalToken(pending);
+    if (!token || !feature('proposals').isWaiting(threadId)) return undefined;
+    const question = { threadId, transcript, isCurrent: isBesideTask };
+    return page.voiceMode.answerStep(pending, question, () => approve(token));
   }
 
   /** Reads the answer out, and listens again. */
-  async function askTask(taskId: string, text: string): Promise<void> {
+  async function askTask(taskId: string, text: string, draft: ChangeDraft | undefined): Promise<void> {
     const { voiceMode } = page;
     const isLatest = questions.begin();
     const isStill = (state: VoiceModeState) => isLatest() && voiceMode.getVoiceModeState() === state;
     voiceMode.renderVoiceModeState('working', { command: text });
-    const result = await askNext(page, text);
+    const answered = await answerStep(taskId, text);
+    if (!answered && task.snapshot().currentTaskId !== taskId) return void keep(text, draft);
+    const result = answered ?? (await askNext(page, text));
     if (!isStill('working')) return;
     if (!isRecord(result) || !isBesideTask()) return voiceMode.endVoiceMode();
     const { display, speech } = voiceModeSpokenResult(result);
-    const isForButton = waitsForAnswer(taskId);
+    const isForButton = !resultApprovalToken(result) && waitsForAnswer(taskId);
     voiceMode.renderVoiceModeState('speaking', { result });
     voiceMode.speakVoiceMode(isForButton ? ownFilesInWords(display) : speech, {
       onEnd() {

@@ -3,9 +3,10 @@ import { isOneOf } from '#shared/checks.ts';
 import { jsonText } from '#shared/contracts/routes.ts';
 import type { TaskExecution } from '#shared/turns/execution.ts';
 import type { TaskResult } from '../../../contracts/tasks/task-turn.ts';
+import type { SpokenReplyQuestion } from '../../../contracts/voice/voice-mode.ts';
 import { resultApprovalToken } from '../../../page/results/result-approval.ts';
 import type { ApprovedStep } from '../../../page/voice/beside-step.ts';
-import { userMessageIdHeader } from '../../core/user-message-id.ts';
+import { userMessageIdFor, userMessageIdHeader } from '../../core/user-message-id.ts';
 import { type ApprovalOutcome, proposals } from '../../tasks/contract.ts';
 
 const DECISIONS = ['approve', 'reject', 'other'] as const;
@@ -18,14 +19,6 @@ const UNCLEAR =
 const REJECTED = 'Cancelled. I haven’t run the proposed action.';
 const EXPIRED = 'This review is no longer current. Request a fresh review before approving.';
 const UNCONFIRMED = 'The approval result could not be confirmed. Check the task before trying again.';
-
-export interface SpokenReplyQuestion {
-  readonly result: TaskResult | null | undefined;
-  readonly threadId: string;
-  readonly transcript: string;
-  readonly userMessageId: string | null;
-  readonly isCurrent: () => boolean;
-}
 
 /** Asks what a reply means for the step that waits. It decides only about exactly what was asked. */
 export async function requestVoiceApprovalDecision(question: SpokenReplyQuestion): Promise<SpokenReply> {
@@ -46,6 +39,20 @@ export async function requestVoiceApprovalDecision(question: SpokenReplyQuestion
   } catch {
     return isCurrent() ? 'unclear' : 'stale';
   }
+}
+
+/**
+ * Answers the step that waits in a task. Undefined for words that decide nothing, which are the task's next message.
+ */
+export async function answerStep(
+  pending: TaskResult,
+  question: Omit<SpokenReplyQuestion, 'result' | 'userMessageId'>,
+  approve: () => Promise<TaskResult>,
+): Promise<TaskResult | undefined> {
+  const userMessageId = userMessageIdFor({ hasMessage: true });
+  const reply = await requestVoiceApprovalDecision({ ...question, userMessageId, result: pending });
+  if (reply === 'approve') return approve();
+  return reply === 'reject' || reply === 'unclear' ? approvalTurnResult(reply, pending) : undefined;
 }
 
 /** Whether the step that waited for a word was decided by a press elsewhere. */

@@ -17,6 +17,7 @@ import { createAskConversation } from './ask-conversation.ts';
 import { createCaptureLayout } from './capture-layout.ts';
 import { createConversation } from './conversation.ts';
 import { createSpeech } from './speech.ts';
+import { answerStep } from './spoken-approval.ts';
 import { spokenProposal } from './spoken-proposal.tsx';
 
 const isHearing = (state: VoiceModeState) => isOneOf(state, ['starting', 'listening', 'transcribing']);
@@ -290,6 +291,7 @@ export function createVoiceMode(page: VoiceModePage): VoiceModeController {
     isVoiceModeCapture: layout.isCapture,
     getVoiceModeState: () => state,
     heed: (transcript) => (ask.isHere() ? ask.run(transcript) : conversation.run(transcript)),
+    answerStep,
     speakVoiceMode: (text, { onEnd } = {}) => speech.speak(text, onEnd),
     stopVoiceModeSpeech: stopSpeech,
     openVoiceModeTask() {
