@@ -7,6 +7,7 @@ import { SELECT_ALL } from '../session/owned-page.ts';
 import { editorKind } from '../session/targets.in-page.ts';
 import { chooseInList } from '../targets/choose-in-list.ts';
 import { releaseHandles } from '../targets/handles.ts';
+import { TAKE_TEXT } from '../targets/own-caret.ts';
 import { fillBeside, takeKeys } from '../targets/own-place.in-page.ts';
 import type { PlannedField, PlannedOption } from './form-plan.ts';
 import type { ControlState, Widget } from './widget.in-page.ts';
@@ -134,7 +135,9 @@ async function setField(form: BoundForm, control: BoundControl, dispatch: Dispat
   }
   if (field.kind === 'fill') {
     return dispatch(element, async (limits) => {
-      if ((await element.evaluate(editorKind)) === 'drawn') await element.press(SELECT_ALL, limits);
+      const isDrawn = (await element.evaluate(editorKind)) === 'drawn';
+      if (isDrawn) await element.press(SELECT_ALL, limits);
+      else await element.evaluate(TAKE_TEXT);
       if (!(await element.evaluate(fillBeside, { text: value }))) await element.fill(value, limits);
     });
   }

@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 
 import { DRAWN_LIST } from '../evidence/action-error.ts';
+import { keepingPlace } from '../task/own-words.ts';
 import { openTestTabs, type TestTabs } from '../testing/open-test-tabs.ts';
 import { bindBrowserFormPlan } from './bind-form-plan.ts';
 
@@ -59,6 +60,21 @@ test('a plan fills, selects and picks in a frame of another site, and leaves alo
     'Oslo',
   ]);
   expect(await binding.matches()).toBe(false);
+  await binding.dispose();
+});
+
+test('whoever writes in a field that a plan sets goes on where they were', async () => {
+  await using tab = await openForm(
+    '<form><textarea aria-label="Letter">Dear Tomm\nsee you.</textarea></form>',
+  );
+  const letter = tab.page.getByLabel('Letter');
+  await tab.person.click(letter);
+  await tab.view.press({ key: 'Home', control: true });
+  await tab.view.press({ key: 'End' });
+  const binding = await tab.bind({ Letter: { kind: 'fill', value: 'Dear Tom\nsee you.\nAda' } });
+  expect(await keepingPlace(tab.page, () => binding.execute(RUN))).toMatchObject({ complete: true });
+  await tab.person.type(',');
+  expect(await letter.inputValue()).toBe('Dear Tom,\nsee you.\nAda');
   await binding.dispose();
 });
 
