@@ -1371,6 +1371,22 @@ test.each([
   },
 );
 
+test('an entry that was only hidden is opened once the AI has cleared the way, also from another entry', async () => {
+  const { replay, page, ai } = await openReplay(
+    `<button onclick="plants.hidden = false">Show all</button>
+    <a id="plants" hidden href="plants" onclick="history.pushState(null, '', href); out.innerHTML = 'Done <input>'; return false">Plants</a>${OUT}`,
+    [
+      click('Plants', { role: 'link', selectors: ['#plants'] }),
+      { action: 'goto', url: `${tabs.site.origin}/wiki/plants` },
+      { action: 'fill', selector: 'input', value: 'Kale' },
+    ],
+    '/wiki/start',
+  );
+  ai.planSandboxedBrowserSteps.mockResolvedValueOnce(planOf({ op: 'click_text', text: 'Show all' }));
+  await replay();
+  expect(await page.inputValue('input')).toBe('Kale');
+});
+
 test.each([
   ['/wiki/soup', '/wiki/plants', false],
   ['/drafts/12', '/drafts/11', true],

@@ -211,11 +211,11 @@ export async function watchForWay(
   const opened = steps[stepIndex + 1]?.url;
   const isForEntry = failed?.role === 'link' && changesWhatOpens({ steps, stepIndex });
   return async (): Promise<number | null> => {
-    // What is written there belongs to the entry that is gone.
-    if (isForEntry && page.url() !== opened && isOfRecordedKind(page.url(), opened)) return null;
+    const isOther = isForEntry && page.url() !== opened && isOfRecordedKind(page.url(), opened);
     for (const place of missing) {
       const step = steps[place];
-      if (step && (await isUsable(step))) return place;
+      // What is written behind an entry is for no other.
+      if (step && (place === stepIndex || !isOther) && (await isUsable(step))) return place;
     }
     const behind = endOfField(steps, stepIndex);
     const onward = steps.slice(behind).find(({ action }) => action !== 'goto');

@@ -1,6 +1,6 @@
 // A task waits while the user signs in on its page, and goes on by itself afterwards.
 import { membersOf } from '#shared/checks.ts';
-import { errorMessage } from '#shared/coded-error.ts';
+import { errorMessage, failureFacts } from '#shared/coded-error.ts';
 import { isWebUrl } from '#shared/tabs/addresses.ts';
 import { isWithinDomain, webHost } from '#shared/web/web-url.ts';
 import type { OAuthCallback, SeenPage, SignIn } from '../../../contracts/tabs/beside-tasks/operations.ts';
@@ -23,7 +23,7 @@ import { hasPendingTurn, isTurnWorking } from '../../tasks/contract.ts';
  */
 const SETTLE_MS = 220;
 
-/** Something in the automation may itself end the sign-in, so it doesn't begin a third time unasked. */
+/** Something in the automation may itself end the sign-in, so it begins by itself only once. */
 const ASKED_AGAIN =
   'The site asks to sign in again, right after you did. Sign in on the open page, then press Retry.';
 const NOT_CONNECTED = 'Couldn’t finish connecting';
@@ -203,7 +203,12 @@ async function replayAfterLogin(
       status: 'blocked',
       assistantMessage: detail,
       planSteps: [{ title: 'Retry the original request', detail, status: 'blocked' }],
-      execution: { ...replayed, ok: false, reason: 'recorded_workflow_replay_failed', retryable: true },
+      execution: {
+        ...replayed,
+        ok: false,
+        reason: 'recorded_workflow_replay_failed',
+        retryable: failureFacts(failure).retryable !== false,
+      },
     };
   }
 }
