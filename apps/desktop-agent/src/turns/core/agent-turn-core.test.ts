@@ -794,6 +794,28 @@ test.each([
   },
 );
 
+test('an answer that also asks for more loses nothing that the app has told', async () => {
+  const { say, plan } = await openTestCore();
+  const action = 'sandboxed_browser_steps';
+  const providerSequence = { transcript: [{ tool: 'find_contacts', result: 'c1: Kim Lee, c2: Kim Roth' }] };
+  const { details, ...planned } = taskPlan(
+    step('tell', action, { service: 'Contacts', description: 'Tell the number of Kim Roth' }),
+    step('note', action, { service: 'Contacts', description: 'Note that Kim Roth calls' }, ['tell']),
+  );
+  plan({ ...planned, details: { ...details, relationship: 'continue_pending' } });
+  const asked: unknown[] = [];
+  const done = async ({ planned }: { readonly planned: { readonly task?: PlannedTask | null } }) => {
+    asked.push(planned.task?.providerSequence);
+    return { ok: true, status: 'completed' as const, assistantMessage: 'Done.' };
+  };
+  await say('Roth, and note that she calls', {
+    pendingTask: { action, service: 'Contacts', connectedProvider: true, providerSequence },
+    resumeConnectedProviderTurn: done,
+    resolveGenericBrowserTurn: done,
+  });
+  expect(asked).toEqual([providerSequence, undefined]);
+});
+
 test('the website of an app may be used in its place, and keeps the task when it has a question', async () => {
   const visited: unknown[] = [];
   const browse: ExecuteAction = async ({ action, parameters }) => {

@@ -87,11 +87,24 @@ function amendedPlan(pending: PendingTask, planned: PlannedTurn, proposed: TaskP
       (earlier.id === pending.pendingStep?.id || isNewlyInformed(pending, step, earlier));
     return { ...step, input: { ...input, ...(isReadAnew && { isReadAnew }) } };
   });
-  const taskPlan = { ...proposed, steps };
+  const taskPlan = { ...proposed, steps: withAppsResults(pending, steps) };
   const { originalCommand, completedOutputs } = pending;
   const known = { ...completedOutputs, ...pending.outputs };
   const task = { ...planned.task, taskPlan, outputs, completedOutputs: known, originalCommand };
   return { ...planned, task_plan: taskPlan, task };
+}
+
+/**
+ * The steps, of which the first one for the app that waits goes on with what that has told: the person may have approved
+ * each call, and an answer such as "The second one, and call her" makes several steps of one.
+ */
+function withAppsResults(pending: PendingTask, steps: TaskPlanStep[]): TaskPlanStep[] {
+  const { providerSequence, service } = retainedTask(pending) ?? {};
+  const next = steps.find(({ input }) => input.service === service);
+  if (!providerSequence || steps.some(({ input }) => input.providerSequence)) return steps;
+  return steps.map((step) =>
+    step === next ? { ...step, input: { ...step.input, providerSequence } } : step,
+  );
 }
 
 /**
