@@ -28,7 +28,7 @@ export function defaultsLeftOut(
  * is none, nor is "address".
  */
 const ONLY_NEW =
-  /^(?!.*\b(?:change|edit|modify|patch|put|replace|save|set|update|upsert|write)\b).*(?:\b(?:add|append|assign|attach|book|comment|create|delete|insert|invite|log|new|post|prepend|remove|reply|send|share)\b|hinzu|ergänz|ergaenz|anleg|erstell|entfern|lösch|loesch|senden|ajout|créer|creer|supprim|envoy|añad|anad|agreg|crear|elimin|enviar|aggiung|rimuov|invia)/iu;
+  /^(?!.*\b(?:change|edit|modify|patch|put|replace|save|set|update|upsert|write)\b).*(?:\b(?:add|answer|append|assign|attach|book|comment|create|delete|forward|insert|invite|log|new|post|prepend|remove|reply|respond|send|share)\b|antwort|hinzu|ergänz|ergaenz|anleg|erstell|entfern|lösch|loesch|senden|ajout|créer|creer|supprim|envoy|añad|anad|agreg|crear|elimin|enviar|aggiung|rimuov|invia)/iu;
 const ADDING_MODE = /:"(?:add|append|insert|prepend)"/i;
 
 /**

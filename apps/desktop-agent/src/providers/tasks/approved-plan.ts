@@ -179,7 +179,10 @@ async function runUnlessChanged(
     // What differs from one look to the next, such as a count of views, nobody has written.
     const again = await look(tool, asked);
     const linesAgain = again ? changedSince(plan, read, again.made.result, approved) : [];
-    const changed = lines.find(({ line }) => linesAgain.some((one) => one.line === line));
+    // The longest says most: beside a text there may be a mere version.
+    const [changed] = lines
+      .filter(({ line }) => linesAgain.some((one) => one.line === line))
+      .toSorted((one, other) => other.line.length - one.line.length);
     return again && changed ? { plan, changed, ...again } : await run();
   } finally {
     release();

@@ -258,6 +258,7 @@ test.each<[string, string, object, object]>([
   ],
   ['no mere word, and no name', 'update_contact', { status: 'gone', name: 'Kim' }, {}],
   ['nothing that is put beside it', 'add_comment', { notes: 'Late' }, {}],
+  ['nothing that it answers', 'answer_contact', { notes: 'We will ring.' }, {}],
 ])('of a text the card tells what a new one lacks: %s', (_, name, changes, replaced) => {
   const kim = {
     id: 7,
