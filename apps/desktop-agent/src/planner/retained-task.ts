@@ -1,4 +1,4 @@
-import { type JsonRecord, membersOf } from '#shared/checks.ts';
+import { type JsonRecord, membersOf, textOf } from '#shared/checks.ts';
 import { readStepOutput } from '#shared/tasks/step-output.ts';
 import { parseTaskPlanInput, type TaskPlan, type TaskPlanStep } from '#shared/tasks/task-plan.ts';
 import { type ActionName, actionFrom } from '#shared/turns/action-names.ts';
@@ -105,12 +105,18 @@ export function continuationPlan(
   return { ...plan, action: 'task_plan', task_plan: taskPlan, task: changed };
 }
 
+/** A plain text file has the words of an answer without the marks of its Markdown. */
+const wordsIn = (text: unknown) =>
+  textOf(text)
+    .replace(/[^\p{L}\p{N}]+/gu, ' ')
+    .trim();
+
 /** What is changed in the text of a file is changed for the steps after it, too, which take the same text. */
 function withNewText({ outputs, pendingStep }: PendingTask, { action, content }: TaskInputs) {
   const { content: before }: TaskInputs = pendingStep?.task ?? {};
   if (action !== 'create_workspace_file' || !content || !before || content === before) return outputs;
   const given = Object.entries(outputs ?? {}).map(([id, output]) => {
-    const isSame = readStepOutput(output).message === before;
+    const isSame = wordsIn(readStepOutput(output).message) === wordsIn(before);
     return [id, isSame ? { ...membersOf(output), message: content } : output];
   });
   return Object.fromEntries(given);

@@ -4,6 +4,7 @@ import type { AnyFacts } from '#shared/ai/operations.ts';
 import { isSameMessage, partsOf } from '#shared/ai/told-words.ts';
 import { BRAND_NAME } from '#shared/brand-config.ts';
 import { isRecord, type JsonRecord, listOf, membersOf, textOf, type Unread } from '#shared/checks.ts';
+import { CONTEXT_CEILINGS } from '#shared/policy/context/feature-context.ts';
 import { tellsOfSteps } from '#shared/turns/proposal.ts';
 import { outline } from '../guides/form.ts';
 import { type OperationGuide, ORDERS } from '../guides/guide.ts';
@@ -67,6 +68,7 @@ export function promptMessages(material: Material): ChatMessage[] {
   );
   const tag = tagFor(told[0]?.content ?? orders.map((name) => facts[name]).find((words) => !isEmpty(words)));
   const conversation = told.flatMap((turn) => withStepsApart(tag, turn));
+  if (isFull(facts)) conversation.unshift({ role: 'user', content: EARLIER_LEFT_OUT });
   const blocks = (isMeant: (name: string) => boolean) =>
     data.filter(([name]) => isMeant(name)).map(([name, value]) => dataBlock(tag, name, value));
 
@@ -204,6 +206,12 @@ function earlierTurns({ conversationMessages }: AnyFacts): Turn[] {
     return [{ role, content: cited.length > 0 ? `${words}\n\nSources: ${cited.join(' ')}` : words }];
   });
 }
+
+/** Whether a conversation has as many messages as are ever told. What the person wants now is one of them. */
+const isFull = ({ conversationMessages }: AnyFacts) =>
+  listOf(conversationMessages).length >= CONTEXT_CEILINGS.conversation.messages - 1;
+const EARLIER_LEFT_OUT =
+  '[Some earlier messages are left out. When a text from them is needed that does not stand below, ask the person for it: never write it anew.]';
 
 /**
  * The turns of the conversation, one side after the other. Many chat templates refuse any that don't begin

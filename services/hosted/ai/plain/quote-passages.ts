@@ -1,11 +1,10 @@
 import { labelledPdfPages, namedPdfPage } from '#shared/browser/pdf-excerpt.ts';
 import { oneLine } from '#shared/text/one-line.ts';
+import { stemsIn, tellingWords } from '#shared/text/telling-words.ts';
 
 const MOST_PASSAGES = 3;
 const LONGEST_PASSAGE = 600;
 const LONGEST_HEADING = 80;
-/** Words of a question. They are rare in a text and in most questions, so they would pass for telling. */
-const ASKING_WORDS = /^(?:what|when|where|which|who|why|how|does|about|says?)$/;
 
 /** The passages that answer a question best. Those of a PDF end with the number of their page. */
 export function quoteWithPages(question: string, text: string): string[] {
@@ -41,14 +40,12 @@ export function quotePassages(
   const passages = all.map(({ passage, isRow }) => ({
     passage,
     isRow,
-    words: new Set(wordsOf(passage).map(stemOf)),
+    words: stemsIn(passage),
   }));
-  const asked = wordsOf(question).filter((word) => !ASKING_WORDS.test(word));
-  // A word tells little when much of the text has it, whatever the language.
-  const telling = [...new Set(asked.map(stemOf))].filter((word) => {
-    const places = passages.filter(({ words }) => words.has(word)).length;
-    return places > 0 && places <= Math.max(1, passages.length / 5);
-  });
+  const telling = tellingWords(
+    question,
+    passages.map(({ words }) => words),
+  );
   const scored = passages.map((one) => ({
     ...one,
     score: telling.filter((word) => one.words.has(word)).length,
@@ -101,10 +98,3 @@ function splitPassages(text: string): Passage[] {
 /** What parts the cells of a table's rows, or begins the options of a list. In a sentence a blank follows such signs. */
 const ROWS = [/\t/, /;(?! )/, / \| /, /,(?! ).*,(?! )/, /^\s*- '?option\b/];
 const kindOfRow = (line: string) => ROWS.findIndex((kind) => kind.test(line));
-
-function wordsOf(text: string): string[] {
-  return text.toLowerCase().match(/[\p{L}\p{N}]{3,}/gu) ?? [];
-}
-
-/** A word without its ending. Who asks when it will "close" means the line that says "closed". */
-const stemOf = (word: string) => word.replace(/(?<=\p{L}{3})(?:ing|ed|es?|s)$/u, '');

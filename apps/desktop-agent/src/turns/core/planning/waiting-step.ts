@@ -25,7 +25,7 @@ export async function withFinishedTexts(
   if (!pending || planned.task_plan) return planned;
   const { task, goal } = planned;
   const outputs = { ...pending.completedOutputs, ...pending.outputs };
-  const finished = await foundTextsFor(plannedAction(planned), outputs);
+  const finished = await foundTextsFor(plannedAction(planned), task ?? {}, outputs);
   try {
     return { ...planned, ...membersOf(resolveTaskPlanReferences({ task, goal }, finished, finished)) };
   } catch {

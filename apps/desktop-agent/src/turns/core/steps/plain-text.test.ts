@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 
+import { foundTextsFor } from './found-texts.ts';
 import { plainText } from './plain-text.ts';
 
 test.each([
@@ -10,3 +11,19 @@ test.each([
     'Bring\n\n- a map (https://maps.example/oslo)\n- tea',
   ],
 ])('others read %j as it was meant', (answer, text) => expect(plainText(answer)).toBe(text));
+
+test.each([
+  ['create_workspace_file', 'curry.txt', '**Curry**\n\n1. Fry *gently*.', 'Curry\n\n1. Fry gently.'],
+  ['create_workspace_file', 'curry.md', '**Curry**', '**Curry**'],
+  [
+    'create_workspace_file',
+    'requirements.txt',
+    '# For tests\npytest  # *any*',
+    '# For tests\npytest  # *any*',
+  ],
+  ['sandboxed_browser_steps', '', '- **Water** it.', '- Water it.'],
+] as const)('%s %j gets an answer in the form that is read there', async (action, path, message, text) => {
+  expect(await foundTextsFor(action, { path }, { recipe: { message } })).toEqual({
+    recipe: { message: text },
+  });
+});

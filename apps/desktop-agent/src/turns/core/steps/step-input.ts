@@ -10,8 +10,8 @@ import { foundTextsFor } from './found-texts.ts';
 
 /** A step's input with what other steps gave it. Null when one of them did not give what it needs. */
 export async function resolvedInput(step: TaskPlanStep, outputs: JsonRecord, completedOutputs: JsonRecord) {
-  const found = await foundTextsFor(step.capability, outputs);
-  const completed = await foundTextsFor(step.capability, completedOutputs);
+  const found = await foundTextsFor(step.capability, step.input, outputs);
+  const completed = await foundTextsFor(step.capability, step.input, completedOutputs);
   try {
     const input = membersOf(resolveTaskPlanReferences(step.input, found, completed));
     return {

@@ -1,0 +1,22 @@
+import { expect, test } from 'vitest';
+
+import { latestMessages } from './latest-messages.ts';
+
+const dishes = ['Chickpea curry', ...Array.from({ length: 14 }, (_, at) => `Soup number ${at}`)];
+const said = dishes.flatMap((dish) => [
+  { role: 'user', text: `How do I make this: ${dish}?` },
+  { role: 'assistant', text: `${dish}: chop, fry and stir.` },
+]);
+
+test.each([
+  ['Save the chickpea curry recipe as curry.txt', 0],
+  ['Thanks! And a cake?', 11],
+])(
+  'after many exchanges "%s" is told with what it is about, and else with what was said last',
+  (text, first) => {
+    const told = latestMessages([...said, { role: 'user', text }], 20);
+    expect(told).toHaveLength(20);
+    expect(told.slice(0, 2)).toEqual(first === 0 ? said.slice(0, 2) : said.slice(11, 13));
+    expect(told.at(-1)?.text).toBe(text);
+  },
+);
