@@ -208,9 +208,10 @@ function gatedLocator(locator: Locator, call: ToolCall | null): Locator {
         await leaveToPerson(options);
         if (kind === 'drawn') await locator.press(SELECT_ALL, brief(options));
         if (await locator.evaluate(fillBeside, { text: value }, brief(options))) return;
-        if (!(kind === 'rich' && (await changeIn(value, undefined, options))))
-          await locator.fill(value, brief(options));
-        if (kind === 'rich') await withEditor((editor) => restoreLines(page, editor, value), options ?? {});
+        const write = (text: string) => locator.fill(text, brief(options));
+        if (!(kind === 'rich' && (await changeIn(value, undefined, options)))) await write(value);
+        if (kind === 'rich')
+          await withEditor((editor) => restoreLines(page, editor, value, write), options ?? {});
       });
     },
     // Typed key by key a text replaces what stood there, too. What only listens to keys has nothing to empty.

@@ -317,6 +317,26 @@ test('what comes into an editor while a text is changed there stays, and so does
   await lease.release();
 });
 
+test('lines that an editor parts in the wrong places, as it hears late of its caret, are parted anew', async () => {
+  await using tab = await tabs.open(`<p role="textbox" contenteditable aria-label="Text"></p><script>
+    const field = document.querySelector('p');
+    let breaks = 0;
+    field.oninput = () => { field.textContent = field.textContent; };
+    field.onbeforeinput = (event) => {
+      if (event.inputType !== 'insertLineBreak') return;
+      event.preventDefault();
+      const caret = getSelection().getRangeAt(0).cloneRange();
+      if (++breaks === 2) caret.setStart(field, 0);
+      caret.collapse(true);
+      caret.insertNode(document.createElement('br'));
+    };</script>`);
+  const lease = await acquireNativeBrowserRenderLease(tab.page);
+  const text = 'Three tips:\n- Choose a small one.\n- Water it.\nHappy growing!';
+  await tab.session.call('browser_type', { target: (await tab.look()).ref('Text'), text });
+  expect(await tab.page.getByRole('textbox').innerText()).toBe(text);
+  await lease.release();
+});
+
 test('an editor that saves what is new hears of a text that stands there already', async () => {
   await using tab = await tabs.open(`<div contenteditable role="textbox" aria-label="Note"><p>Tent<p>Hat</div>
     <script>const note = document.querySelector('div'); let known = note.innerText;

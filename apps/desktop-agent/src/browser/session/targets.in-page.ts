@@ -190,6 +190,16 @@ export async function selectDrawnStretch(
   return false;
 }
 
+/**
+ * Resolves once an editor has heard where the caret is. Many keep that themselves, and write there. A page in the background
+ * draws no frames.
+ */
+export async function hearsOfCaret(): Promise<void> {
+  const frame = () => new Promise((resolve) => requestAnimationFrame(resolve));
+  const longest = new Promise((resolve) => setTimeout(resolve, 500));
+  await Promise.race([frame().then(frame), longest]);
+}
+
 /** Whether an editor shows a text, maybe after a moment. */
 export async function comesToHold(
   linesInEditor: (editor: HTMLElement) => string,

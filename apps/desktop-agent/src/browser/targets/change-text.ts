@@ -4,7 +4,7 @@ import { linesInEditor } from '#shared/browser/editor-lines.in-page.ts';
 import { withHelper } from '#shared/browser/with-helper.ts';
 import { createTextMeasures } from '#shared/writing/text-measures.in-page.ts';
 import { EDITOR_CHANGED } from '../evidence/action-error.ts';
-import { comesToHold, selectDrawnStretch, selectStretch } from '../session/targets.in-page.ts';
+import { comesToHold, hearsOfCaret, selectDrawnStretch, selectStretch } from '../session/targets.in-page.ts';
 
 /**
  * Makes another text of a rich one as a person does, only where the two differ: what is written anew has lost its links,
@@ -54,20 +54,37 @@ export async function changeText(
 const SELECT_STRETCH = withHelper(selectStretch, selectDrawnStretch);
 
 /**
- * Parts a text into its lines again where the editor has run them together, as those of single paragraphs do. No chat sends
- * at this key.
+ * Parts a text into its lines again where the editor has run some together, as those of single paragraphs do. No chat sends
+ * at this key. `write` puts a text in the place of all that stands there.
  */
-export async function restoreLines(page: Page, editor: ElementHandle, text: string): Promise<void> {
+export async function restoreLines(
+  page: Page,
+  editor: ElementHandle,
+  text: string,
+  write: (text: string) => Promise<void>,
+): Promise<void> {
   const field = editor as ElementHandle<HTMLElement>;
+  const read = async () => (await field.evaluate(linesInEditor)).replaceAll('\u00A0', ' ');
   const breaks = [...text.matchAll(/\n/g)];
-  const now = breaks.length > 0 ? (await field.evaluate(linesInEditor)).replaceAll('\u00A0', ' ') : '';
-  if (now !== text.replaceAll('\n', '')) return;
-  for (const [before, { index }] of [...breaks.entries()].toReversed()) {
-    const place = index - before;
-    if (!(await field.evaluate(SELECT_STRETCH, { text: now, start: place, end: place }))) return;
-    await page.keyboard.press('Shift+Enter');
+  const joined = text.replaceAll('\n', '');
+  let now = breaks.length > 0 ? await read() : text;
+  // Between paragraphs an editor may need no empty lines.
+  if (now.replaceAll('\n', '') !== joined || filledLines(now) === filledLines(text)) return;
+  for (let tries = 0; tries < MOST_TRIES && now !== text; tries++) {
+    if (now !== joined) await write(joined);
+    for (const [before, { index }] of [...breaks.entries()].toReversed()) {
+      const place = index - before;
+      if (!(await field.evaluate(SELECT_STRETCH, { text: joined, start: place, end: place }))) return;
+      await field.evaluate(hearsOfCaret);
+      await page.keyboard.press('Shift+Enter');
+    }
+    await field.evaluate(hearsOfCaret);
+    now = await read();
   }
 }
+
+const MOST_TRIES = 3;
+const filledLines = (text: string) => text.match(/^.*\S.*$/gm)?.join('\n');
 
 /** An editor that hears of a selection and of line breaks only by keys. */
 const HEARS_KEYS = '.public-DraftEditor-content';
