@@ -19,6 +19,7 @@ export { answerAskPage, askPageDisplayAnswer } from './reading/ask-page.ts';
 export type { CapturePage, SourceDocument } from './reading/page-source.ts';
 export { pauseUnlessCancelled, readBrowserContext } from './safety/bounded-read.ts';
 export { assertBrowserPageUnprotected } from './safety/page-safety.ts';
+export { setTicked } from './session/tick.ts';
 export { type RunPlanStep, type StepDone, StepRefused, type StepStage } from './steps/plan-steps.ts';
 export { notOpened, openAddress } from './steps/task-pages.ts';
 export { losesWriting } from './targets/field-state.in-page.ts';

@@ -18,6 +18,7 @@ import {
   partAroundHidden,
   selectText,
 } from './targets.in-page.ts';
+import { setTicked } from './tick.ts';
 
 /** One call of a tool, and how far its input got. */
 export interface ToolCall {
@@ -253,7 +254,7 @@ function gatedLocator(locator: Locator, call: ToolCall | null): Locator {
     },
     async setChecked(checked, options) {
       owningCall().dispatched = true;
-      await locator.setChecked(checked, brief(options));
+      await setTicked(locator, checked, brief(options));
     },
     hover: async (options) => locator.hover(brief(options)),
     async click(options) {

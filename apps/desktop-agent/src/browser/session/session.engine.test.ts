@@ -163,6 +163,19 @@ test('the signs of an icon font are told to nobody, and what stands beside one c
   expect(await tab.page.title()).toBe('Pressed');
 });
 
+test('a round button over which the page draws a face of its own is chosen with other fields', async () => {
+  await using tab =
+    await tabs.open(`<style>label { position: relative } span { position: absolute; inset: 0; background: teal }</style>
+    <input aria-label="Name"><label><input type="radio" name="time">Morning<span></span></label>`);
+  const { ref } = await tab.look();
+  const fields = [
+    { name: 'Name', type: 'textbox', target: ref('Name'), value: 'Ada' },
+    { name: 'Morning', type: 'radio', target: ref('Morning'), value: 'true' },
+  ] as const;
+  await tab.session.call('browser_fill_form', { fields });
+  expect(await tab.page.getByRole('radio').isChecked()).toBe(true);
+});
+
 test('the action of a row that only shows while one points at the row is clicked there', async () => {
   const row = (name: string) =>
     `<tr><td>${name}<div class="actions"><button onclick="document.title = 'Without ${name}'">Trash ${name}</button></div>`;

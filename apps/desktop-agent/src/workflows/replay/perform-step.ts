@@ -6,7 +6,7 @@ import { elementLabel } from '#shared/workflows/element-label.in-page.ts';
 import { lettersOf } from '#shared/workflows/letters.in-page.ts';
 import type { RecordedStep, RecordedTarget } from '#shared/workflows/recording.ts';
 import { type TextFormat, textFormats } from '#shared/workflows/text-formats.in-page.ts';
-import { fillBeside, readBrowserContext, takeKeys } from '../../browser/contract.ts';
+import { fillBeside, readBrowserContext, setTicked, takeKeys } from '../../browser/contract.ts';
 import { getRequestCancellationSignal } from '../../execution/request-cancellation.ts';
 import { gripPosition } from '../recording/recording-format.ts';
 import { chooseOptions } from './choose-option.ts';
@@ -57,7 +57,7 @@ export async function executeRecordedBrowserAction(
 /** Ticks a box or not. With Shift a list ticks all boxes from the last one on. */
 async function tick(box: Locator, { checked = false, held }: RecordedStep): Promise<void> {
   const options = within(15_000);
-  if (!held) return box.setChecked(checked, options);
+  if (!held) return setTicked(box, checked, options);
   if ((await box.isChecked(options)) !== checked) await box.click({ ...options, modifiers: [...held] });
 }
 

@@ -154,6 +154,12 @@ test.each<[string, string, RecordedStep]>([
     { action: 'check', checked: true, selectors: ['ul > li > input'], scope: { selectors: ['#row'] } },
   ],
   [
+    'a round button over which the page draws a face of its own',
+    `<style>label { position: relative } span { position: absolute; inset: 0; background: teal }</style>
+     <label><input id="a" type="radio" ${SAYS_DONE}>Morning<span></span></label>`,
+    { action: 'check', checked: true, selectors: ['#a'] },
+  ],
+  [
     'both ends of a drag',
     `<p id="a" draggable="true">A</p><p id="b" ondragover="return false" ondrop="out.textContent = 'Done'">B</p>`,
     { action: 'drag', selector: '#a', label: 'A', destination: { selector: '#b', label: 'B' } },
