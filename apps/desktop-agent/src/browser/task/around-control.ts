@@ -108,6 +108,15 @@ export const itemBeside = (snapshot: string, control: string): string =>
 export const thingBeside = (snapshot: string, control: string): string =>
   lookAround(snapshot, control).find(({ isOne, hasLike }) => isOne || hasLike)?.own ?? '';
 
+/** What the row of a table says in which a box is the only field. */
+export function rowBeside(snapshot: string, box: string): string {
+  const fieldsIn = ({ role, inside }: Part): number =>
+    inside.reduce((count, one) => count + fieldsIn(one), isFieldRole(role) ? 1 : 0);
+  let part = partsOf(snapshot).find(({ reference }) => reference === box) ?? null;
+  while (part && part.role !== 'row') part = part.above;
+  return part && fieldsIn(part) === 1 ? thingBeside(snapshot, box) : '';
+}
+
 /** The heading under which a control stands, such as the name over a chat. */
 export function headingOver(snapshot: string, control: string): string {
   let part = partsOf(snapshot).find(({ reference }) => reference === control);
@@ -157,6 +166,18 @@ export function dialogWords(snapshot: string, control: string): string {
 
 /** The dialog or menu in which a control lies. */
 export const popupAround = (snapshot: string, control: string) => findAround(snapshot, control, POPUPS);
+
+/**
+ * The same for a menu without that role: what has come since `before`, and has neither a field nor a price.
+ */
+export function newMenuAround(snapshot: string, control: string, before: string): string | null {
+  const isNew = (part: Part | null) => part?.reference && !findNode(before, part.reference);
+  let part = partsOf(snapshot).find(({ reference }) => reference === control) ?? null;
+  if (!isNew(part)) return null;
+  while (part?.above && isNew(part.above)) part = part.above;
+  const isMenu = part && !holds(part, ({ role }) => isFieldRole(role)) && !hasPrice(allTextOf(part));
+  return (isMenu && part?.reference) || null;
+}
 
 export const dialogAround = (snapshot: string, control: string) => findAround(snapshot, control, DIALOGS);
 

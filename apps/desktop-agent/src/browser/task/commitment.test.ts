@@ -393,6 +393,29 @@ test('boxes that are all called the same are told by what they stand beside', ()
   ]);
 });
 
+test('a ticked box without a name is told by its row', () => {
+  const rows = ['Photos load slowly', 'Footer overlaps'].map(
+    (issue, at) => `  - row [ref=e1${at}]:
+    - cell [ref=e2${at}]:
+      - checkbox [ref=e3${at}]
+    - cell "Bug" [ref=e4${at}]
+    - cell "${issue}" [ref=e5${at}]`,
+  );
+  const seen = {
+    snapshot: ['- table [ref=e1]:', ...rows, '- button "Delete" [ref=e2]'].join('\n'),
+    fieldState: ['e30', 'e31'].map((target) => ({
+      target,
+      value: '',
+      checked: target === 'e31',
+    })) as unknown as FieldState,
+    forms: [],
+  };
+  const press: object = { proposal: { tool: 'browser_click' }, args: { target: 'e2' } };
+  expect(filledFields(press as Parameters<typeof filledFields>[0], seen)).toEqual([
+    { label: 'Ticked', value: 'Bug Footer overlaps' },
+  ]);
+});
+
 test('what a table that can be sorted or a scale shows is not chosen', () => {
   const snapshot = `- main [ref=e1]:
   - table [ref=e2]:
@@ -922,6 +945,8 @@ const MEMBERS = `- main [ref=e1]:
     - generic [ref=e6]: Anna Weller
     - generic [ref=e7]: •••`;
 const MENU = '\n  - menu [ref=e20]:\n    - menuitem "Remove…" [ref=e21]';
+const LINKS =
+  '\n  - list [ref=e30]:\n    - listitem [ref=e31]:\n      - link "Remove" [ref=e32]\n    - listitem [ref=e33]:\n      - link "Edit" [ref=e34]';
 const ASKS =
   '\n  - dialog [ref=e30]:\n    - paragraph [ref=e31]: Are you sure?\n    - button "Yes" [ref=e32]\n    - button "More" [ref=e33]';
 
@@ -936,6 +961,7 @@ test.each<[string, string, (readonly [press: string, popup: string])[], string]>
     ],
     'Anna Weber\nAre you sure?',
   ],
+  ['a menu that has no role', MEMBERS, [['e7', LINKS]], 'Anna Weller'],
   [
     'a button of a row, after a press in it',
     MEMBERS,

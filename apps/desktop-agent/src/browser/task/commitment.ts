@@ -26,9 +26,11 @@ import {
   headingOver,
   itemAround,
   itemBeside,
+  newMenuAround,
   popupAround,
   pressSummary,
   questionOf,
+  rowBeside,
   shownIn,
   thingBeside,
   wordsBeside,
@@ -135,9 +137,14 @@ export function openedOn(
   { snapshot, document }: Pick<Observation, 'snapshot' | 'document'>,
   before: LastPress,
 ): string {
-  const popup = popupAround(snapshot, usedControl(args, snapshot));
-  if (!popup || before?.seen.document !== document) return '';
+  if (before?.seen.document !== document) return '';
+  const control = usedControl(args, snapshot);
   const pressed = usedControl(before.step.args, before.seen.snapshot);
+  const popup =
+    popupAround(snapshot, control) ??
+    // Else the page may have gone on to something else.
+    (findNode(snapshot, pressed) && newMenuAround(snapshot, control, before.seen.snapshot));
+  if (!popup) return pressed === control ? before.openedOn : '';
   const around = popupAround(before.seen.snapshot, pressed);
   if (findNode(before.seen.snapshot, popup)) return around === popup ? before.openedOn : '';
   const thing = thingBeside(before.seen.snapshot, pressed);
@@ -163,7 +170,9 @@ export function reviewedContent(step: Step, seen: SeenPage, thing = '') {
   const words = thing && dialogWords(seen.snapshot, usedControl(step.args, seen.snapshot));
   // The page behind may name all the others, too, but only it knows what an order comes to.
   const isOrder = hasPrice(whole) && !hasPrice(thing) && !hasPrice(words);
-  const around = isOrder ? whole : words || whole;
+  // What else a menu offers says nothing.
+  const isMenu = thing && !popupAround(seen.snapshot, usedControl(step.args, seen.snapshot));
+  const around = isOrder ? whole : words || (isMenu ? '' : whole);
   const isTold = !(words && isOrder) && around.includes(thing);
   const told = chosen.split(/\n|: /);
   const labels = new Set(fields.map(({ label }) => label));
@@ -173,7 +182,7 @@ export function reviewedContent(step: Step, seen: SeenPage, thing = '') {
   const repeats = (line: string) =>
     line.includes('@') && /^\s*\S*\s*$/.test(told.reduce((rest, one) => rest.replace(one, ''), line));
   const about = [...(isTold ? [] : [thing]), ...around.split('\n').filter((line) => isTold || line !== thing)]
-    .filter((line) => !told.includes(line) && !labels.has(line) && !repeats(line))
+    .filter((line) => line && !told.includes(line) && !labels.has(line) && !repeats(line))
     .join('\n');
   const switched = switchedBy(step, seen);
   // A message alone doesn't say who gets it.
@@ -335,6 +344,8 @@ export function filledFields(
     const label = shortName(called || unnamed());
     if (!DRAWN.has(field.control)) real = { label, value };
     else if (real?.value === value && (label === real.label || label === value)) return [];
+    const row = role === 'checkbox' && value === 'Yes' && !called && rowBeside(snapshot, field.target);
+    if (row) return [{ label: 'Ticked', value: shortName(row) }];
     if (role === 'checkbox' && value === 'Yes' && node && isOneOfMany(node, [...nodes.values()])) {
       const thing = itemBeside(snapshot, field.target) || wordsBeside(snapshot, field.target);
       if (thing && thing !== node.name) return [{ label, value: shortName(thing) }];
