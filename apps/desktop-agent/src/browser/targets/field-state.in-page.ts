@@ -221,22 +221,18 @@ export function losesWriting(
   return isLost;
 }
 
-/** Whether the person has written or chosen something in the document since then, and gone on from there by a press. */
-export function hasGoneOnSince({
+/** What the person has written, chosen or pressed in the document since then, in its order. */
+export function deedsSince({
   since,
   ownInputs,
 }: {
   readonly since: number;
   readonly ownInputs: readonly { readonly from: number; readonly to: number }[];
-}): boolean {
+}): readonly { readonly isPress: boolean }[] {
   const { [Symbol.for('orvan.deeds')]: deeds = [] } = window as object as Readonly<
     Record<symbol, readonly { readonly at: number; readonly isPress: boolean }[] | undefined>
   >;
-  const theirs = deeds.filter(
-    ({ at }) => at >= since && !ownInputs.some(({ from, to }) => at >= from && at <= to),
-  );
-  const written = theirs.findIndex(({ isPress }) => !isPress);
-  return written >= 0 && theirs.slice(written).some(({ isPress }) => isPress);
+  return deeds.filter(({ at }) => at >= since && !ownInputs.some(({ from, to }) => at >= from && at <= to));
 }
 
 /** When somebody last wrote in any field of the document. */

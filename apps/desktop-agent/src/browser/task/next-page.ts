@@ -2,12 +2,11 @@ import type { Page } from 'playwright-core';
 import type { ToolArguments } from '#shared/browser/tool-arguments.ts';
 import { isSameSite } from '#shared/web/registrable-site.ts';
 import { currentBrowserExecutionOwner } from '../execution-owner.ts';
-import { inFrames } from '../safety/bounded-read.ts';
 import { findNode, withoutMarks } from '../session/snapshot-text.ts';
-import { hasGoneOnSince } from '../targets/field-state.in-page.ts';
 import { type FieldState, type FieldStateEntry, holdsText } from '../targets/field-state.ts';
 import { leftFields } from './commitment.ts';
 import type { Step } from './execute.ts';
+import { deedsOfPerson } from './own-words.ts';
 import type { BrowserRun, Observation, RunState, SentPage } from './run-state.ts';
 
 const NEXT =
@@ -94,9 +93,13 @@ function isOutOfSight({ observation }: BrowserRun, { isSent, isShown, document }
   return !isLoadedAway && !isShown;
 }
 
-async function hasPersonGoneOn({ page, work }: BrowserRun, since: number): Promise<boolean> {
-  const span = { since, ownInputs: work.ownInputs.map(({ from, to }) => ({ from, to })) };
-  return (await inFrames(page, (frame) => frame.evaluate(hasGoneOnSince, span))).includes(true);
+/** Whether they have written or chosen something since then, and gone on from there by a press. */
+async function hasPersonGoneOn(run: BrowserRun, since: number): Promise<boolean> {
+  const frames = await deedsOfPerson(run, since);
+  return frames.some((deeds) => {
+    const written = deeds.findIndex(({ isPress }) => !isPress);
+    return written >= 0 && deeds.slice(written).some(({ isPress }) => isPress);
+  });
 }
 
 /** What of an observation tells which part of a form it shows. */

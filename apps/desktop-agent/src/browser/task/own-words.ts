@@ -7,7 +7,7 @@ import { oneLine } from '#shared/text/one-line.ts';
 import { isFilledIn } from '../native/filled-in.ts';
 import { inFrames } from '../safety/bounded-read.ts';
 import { findNode, focusedReference } from '../session/snapshot-text.ts';
-import { lastWriting, noteWriting } from '../targets/field-state.in-page.ts';
+import { deedsSince, lastWriting, noteWriting } from '../targets/field-state.in-page.ts';
 import { type FieldState, type FieldStateEntry, holdsText } from '../targets/field-state.ts';
 import { keepPlace, returnPlace } from '../targets/own-place.in-page.ts';
 import { dialogWords } from './around-control.ts';
@@ -113,6 +113,13 @@ export async function hasWrittenSince(page: Page, since: number): Promise<boolea
 /** The same of the person alone, as the last look has found it. */
 export const hasTheirWordsSince = ({ theirInputs }: PageWork, since: number): boolean =>
   [...theirInputs.values()].some(({ at }) => at >= since);
+
+/** What the person has done in each frame of a page since then, beside the task. */
+export async function deedsOfPerson({ page, work }: Pick<RunState, 'page' | 'work'>, since: number) {
+  const span = { since, ownInputs: work.ownInputs.map(({ from, to }) => ({ from, to })) };
+  const frames = await inFrames(page, (frame) => frame.evaluate(deedsSince, span));
+  return frames.map((deeds) => deeds ?? []);
+}
 
 /** The pages that still have the document in which an automation has worked, and since when it no longer does. */
 const left = new WeakMap<Page, number>();

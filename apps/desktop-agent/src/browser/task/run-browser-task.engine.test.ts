@@ -710,6 +710,32 @@ test('a text that stood there is not typed over by an addition to it, unless the
   expect(await stubborn.page.getByLabel('Notes').inputValue()).toBe('2. Party');
 });
 
+test('what a page still wants to know after an approved press is filled in, and shown before it goes', async () => {
+  const html = `<input aria-label="To" value="eva@mail.test"><button onclick="ask.hidden = false">Send</button>
+    <div role="dialog" id="ask" hidden>No subject. Enter one now? <input aria-label="Subject">
+    <button onclick="out.textContent = 'Sent: ' + ask.querySelector('input').value; ask.hidden = true">Send mail</button></div><p id="out"></p>`;
+  await using task = await openTask(html, [
+    ...[click('commit', 'Send'), type('Subject', 'Lunch'), click('commit', 'Send mail')],
+    done('Sent: Lunch'),
+  ]);
+  const asked = await task.approve(await task.run({ requiresCommit: true }));
+  expect(asked.approvalPreview?.fields).toContainEqual({ label: 'Subject', value: 'Lunch' });
+  expect(await task.approve(asked)).toMatchObject({ ok: true });
+});
+
+test('what the person has closed by a click beside it is opened again', async () => {
+  const html = `<h1>May</h1><button onclick="more.hidden = false; event.stopPropagation()">Dentist</button><p id="more" hidden>At noon</p>
+    <script>onclick = () => { more.hidden = true; }</script>`;
+  const open = click('read', 'Dentist');
+  const openAgain: Move = async (...seen) => {
+    await task.person.click(task.page.locator('h1'));
+    return open(...seen);
+  };
+  await using task = await openTask(html, [open, openAgain, openAgain, done('At noon')]);
+  expect(await task.run()).toMatchObject({ ok: true });
+  expect(task.steps).toHaveLength(4);
+});
+
 test('what the person writes while the agent waits is theirs', async () => {
   const wait: Move = () => act('read', 'browser_wait_for', { time: 1 });
   await using task = await openTask(FORM, [wait, type('Name', 'Eve'), done('Not sent')]);

@@ -35,6 +35,7 @@ import {
 } from './execute.ts';
 import { observe } from './observe.ts';
 import {
+  deedsOfPerson,
   droppedTexts,
   hasTheirWordsSince,
   hasWrittenSince,
@@ -164,7 +165,10 @@ function announce(run: BrowserRun, proposal: BrowserProposal): Step {
 
 async function reviewAndAct(run: BrowserRun, planned: ValidStep): TurnEnd {
   const readKey = readKeyOf(run, planned);
-  if (readKey && run.reads.has(readKey)) return refuseRepeatedRead(run, planned, readKey);
+  if (readKey && run.reads.has(readKey)) {
+    if (!(await hasUsedPage(run))) return refuseRepeatedRead(run, planned, readKey);
+    run.reads.clear();
+  }
 
   run.stage = 'review';
   run.progress.report('review');
@@ -195,7 +199,9 @@ async function reviewAndAct(run: BrowserRun, planned: ValidStep): TurnEnd {
   }
   if (effect !== 'read') run.reads.clear();
   if (effect === 'commit') return askForApproval(run, step, verdict);
-  if (run.committed && !onlyLooks && !mcpReadTools.has(proposal.tool)) {
+  // What is filled in there is on the card of the press that sends it.
+  const preparesAnswer = fillsIn(run, step) && answersNewQuestion(run, step);
+  if (run.committed && !onlyLooks && !mcpReadTools.has(proposal.tool) && !preparesAnswer) {
     const message = 'The approved action ran. Further changes are paused until its outcome can be verified.';
     return stopBefore(run, step, message);
   }
@@ -247,6 +253,12 @@ function readKeyOf(
   const isRepeatable = effect === 'read' || (tool === 'browser_click' && effect !== 'commit');
   if (!isRepeatable || sendsNothing) return null;
   return browserReadProgressKey({ ...observation, url: page.url(), tool, args });
+}
+
+/** Whether the person has done something on the page since the task last did. What they have closed may be opened again. */
+async function hasUsedPage(run: BrowserRun): Promise<boolean> {
+  const deeds = await deedsOfPerson(run, run.work.ownInputs.at(-1)?.to ?? run.work.began);
+  return deeds.some(({ length }) => length > 0);
 }
 
 async function refuseRepeatedRead(run: BrowserRun, step: Step, key: string): TurnEnd {
@@ -348,13 +360,16 @@ function searchedOnly({ observation }: BrowserRun, step: Step): string | null {
  */
 function answersNewQuestion({ observation, seenBeforeCommit }: BrowserRun, { args }: Step): boolean {
   const { snapshot } = observation;
-  const target = args.target ?? '';
-  const dialog = dialogAround(snapshot, target);
-  if (dialog !== null) return !findNode(seenBeforeCommit, dialog);
   const offered = snapshotNodes(seenBeforeCommit).map(({ text }) => text);
-  return buttonsOfNewPart(snapshot, seenBeforeCommit, target).some(
-    (name) => KEEPS.test(name) && !offered.includes(name),
-  );
+  const isNew = (target: string) => {
+    const dialog = dialogAround(snapshot, target);
+    if (dialog !== null) return !findNode(seenBeforeCommit, dialog);
+    return buttonsOfNewPart(snapshot, seenBeforeCommit, target).some(
+      (name) => KEEPS.test(name) && !offered.includes(name),
+    );
+  };
+  const targets = referencesOf(args);
+  return targets.length > 0 && targets.every(isNew);
 }
 
 const UNNAMED =
