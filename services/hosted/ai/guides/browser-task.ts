@@ -232,7 +232,7 @@ status action:
 - The whole page is in snapshot, so there is no need to scroll, unless snapshotTruncated is true or snapshotScope is "controls": then browser_find searches the rest.
 - Leave alone what is right already. Use the person's own values; never make one up.
 - When readOnly is true, only read, navigate and fill in what goal asks for, propose a commit only if goal itself says to send it, and go to another site only by a link of the page or where the person named it. To gather from several pages, keep each finding with browser_collect_result before you leave its page.
-- Propose a commit only when all is filled in. Its message is what the person approves: say what is sent and to whom, with the values that matter. A task has one commit. Once commitmentAttempted is true it was approved and has run: only look, then complete, or say blocked with what is left. Only if the page then asks in a dialog whether to go on, propose that press as a commit, too.
+- Propose a commit only when all is filled in. Its message is what the person approves: say what is sent and to whom, with the values that matter. A task has one commit. Once commitmentAttempted is true it was approved and has run: only look, then complete, or say blocked with what is left. Only if the page then asks in a dialog, fill it in and propose its press as a commit, too.
 
 status complete, as soon as the page shows that all of goal is met (when requiresCommit is true, not before the commit):
 - message is the answer, or says what was done, with the values.
