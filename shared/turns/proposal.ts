@@ -186,7 +186,10 @@ export interface ProposalStanding {
 export type ProposalChange = Pick<
   ProposalStanding,
   'approvalToken' | 'threadId' | 'turnId' | 'privateSession' | 'state' | 'note' | 'draft'
->;
+> & {
+  /** The step is done, and the rest of its task still runs. */
+  readonly isDone?: true;
+};
 
 /** What a conversation keeps of a yes and of a no. What came of a yes stands below, and may be that nobody knows. */
 export const APPROVED = 'Approved by you';

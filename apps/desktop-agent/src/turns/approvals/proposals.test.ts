@@ -121,6 +121,8 @@ test('a step that ended as it should says nothing about the steps that its task 
   const { approvalToken } = (await proposals.propose(step)).standing;
   await proposals.take(approvalToken);
   await proposals.confirm(approvalToken, { message: 'Done: Mail Bob.', rest: 'The rest was not done.' });
+  // Whoever has approved it learns at once that it is too late to change it.
+  expect(changes.at(-1)).toMatchObject({ state: 'runs', isDone: true });
   await proposals.finish(approvalToken, 'done');
   expect(await proposals.standing(approvalToken)).toMatchObject({ state: 'done', note: 'Approved.' });
 });

@@ -245,9 +245,9 @@ export function createProposals(options: ProposalsOptions): Proposals {
     }
   }
 
-  function tell(standing: ProposalStanding, draft?: ProposalDraft): void {
+  function tell(standing: ProposalStanding, more: Pick<ProposalChange, 'draft' | 'isDone'> = {}): void {
     const { approvalToken, threadId, turnId, privateSession, state, note } = standing;
-    announce({ approvalToken, threadId, turnId, privateSession, state, note, ...(draft && { draft }) });
+    announce({ approvalToken, threadId, turnId, privateSession, state, note, ...more });
   }
 
   function threadOf(threadId: string): ThreadProposals {
@@ -298,7 +298,7 @@ export function createProposals(options: ProposalsOptions): Proposals {
     }
     await save(threadId).catch(logFailure);
     endInTime(proposal);
-    tell(standing, proposal.step.draft);
+    tell(standing, draftOf(proposal));
     return { standing, isRepeated: isAskedAgain };
   }
 
@@ -588,7 +588,7 @@ export function createProposals(options: ProposalsOptions): Proposals {
         const { newer } = earlier ?? {};
         if (!earlier || !newer || !passOnDraft(earlier, draft)) return;
         await save(newer.standing.threadId).catch(logFailure);
-        return tell(newer.standing, newer.step?.draft);
+        return tell(newer.standing, draftOf(newer));
       }
       proposal.step = { ...proposal.step, draft };
       await save(proposal.step.threadId).catch(logFailure);
@@ -610,6 +610,8 @@ export function createProposals(options: ProposalsOptions): Proposals {
       Object.assign(proposal, { confirmed: message, rest });
       if (given) proposal.standing = { ...proposal.standing, given };
       await save(proposal.standing.threadId).catch(logFailure);
+      // It may have ended meanwhile.
+      if (proposal.confirmed) tell(proposal.standing, { isDone: true });
     },
 
     async finish(approvalToken, state) {
@@ -723,6 +725,9 @@ type WaitingProposal = Proposal & { step: ProposedStep };
  */
 const followsOn = ({ standing: next }: Proposal, { standing: underWay }: Proposal) =>
   next.state === 'waits' && next.hasEarlierSteps && next.turnId === underWay.turnId;
+
+/** What the person is changing in it, as the windows are told. */
+const draftOf = ({ step }: Proposal) => (step?.draft ? { draft: step.draft } : {});
 
 function isWaiting(proposal: Proposal): proposal is WaitingProposal {
   return proposal.standing.state === 'waits' && proposal.step !== null;

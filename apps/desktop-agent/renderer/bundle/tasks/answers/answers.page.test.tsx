@@ -122,6 +122,9 @@ test('an approval can be taken back while it waits for a message to be understoo
     [false, true],
     [true, false],
   ]);
+  // The rest of its task may take long.
+  act(() => proposals.hear({ ...change, state: 'runs', note: null, isDone: true }));
+  expect([buttons(), root.textContent]).toEqual([[], expect.stringContaining('Approved by you')]);
 });
 
 test('an invitation cannot be changed once it is approved', () => {

@@ -42,8 +42,9 @@ export function ConnectedActionReview({ approvalAction, ...given }: ConnectedAct
 
   const subject = subjectOf(permission);
   const decision = decisionOn(standing, subject, approvalAction.approvalPreview);
-  // Whoever has approved it here sees on the button how far it is.
-  if (decision && !isApproving) return <DecidedProposal {...decision} isNews={wasAsked.current} />;
+  // Whoever has approved it here sees on the button how far it is, until nothing can be changed in it any more.
+  if (decision && (!isApproving || standing?.isDone))
+    return <DecidedProposal {...decision} isNews={wasAsked.current} />;
   wasAsked.current = true;
   // What has become of an approval that has not begun to run.
   const news = standing?.state === 'waits' ? standing.note : null;

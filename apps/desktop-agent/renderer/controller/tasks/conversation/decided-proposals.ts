@@ -68,6 +68,7 @@ export function followProposals(page: PageParts): void {
 
   function follow(change: ProposalChange): void {
     proposals.hear(change);
+    if (change.isDone) return;
     followWork(change);
     if (change.state === 'waits') void announce(page, change);
     else if (change.state !== 'runs') {
