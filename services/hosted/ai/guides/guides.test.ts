@@ -2795,11 +2795,11 @@ test.each<[string, JsonRecord, string]>([
   ],
 ])('a note that its tool gives in words of its own is not sent back: %s', (_, args, summary) => {
   const result = `${VPN}\n\nModified file: /home/ada/vpn.md\nNote read successfully`;
-  const transcript = [{ tool: 'read-note', arguments: { filename: 'vpn.md' }, result }];
+  const transcript = [{ tool: 'read-note', arguments: { filename: 'VPN' }, result }];
   const tools = [{ name: 'read-note' }, { name: 'edit-note', description: 'Edits or replaces a note.' }];
   const facts = { request: 'Add point 4 to my note', tools, transcript };
   const guide = guideFor({ operation: 'selectProviderToolStepWithAI', facts, signal });
-  const call = { status: 'tool_call', tool: 'edit-note', arguments: { filename: 'vpn.md', ...args } };
+  const call = { status: 'tool_call', tool: 'edit-note', arguments: { filename: 'VPN', ...args } };
   expect(guide?.finish({ ...call, summary: 'The note' }, facts).result).toMatchObject({
     tool: { name: 'edit-note' },
     summary,

@@ -63,12 +63,18 @@ export function replacesAll({ tool, arguments: args = {} }: Call, facts: AnyFact
   // A call that only corrects the one that waits was asked about before.
   const mayLose = isThere && !membersOf(context).proposedCall && putsText(tool.name, args, offered);
   if (takesOnlyNew(tool.name, args) || (!mayLose && !replacesText(tool.name, offered))) return false;
-  const given = Object.values(args).map(String);
-  const now = linesOf(given.join('\n'));
+  const given = new Set(Object.values(args).map(String));
   const keepsSome = listOf(transcript)
     .map(membersOf)
-    .filter((call) => Object.values(membersOf(call.arguments)).some((value) => given.includes(String(value))))
-    .some(({ result }) => !new Set(linesOf(textsOf(result)).keys()).isDisjointFrom(now));
+    .some((call) => {
+      const asked = new Set(Object.values(membersOf(call.arguments)).map(String));
+      // The page's name may stand above its text, too.
+      const now = linesOf([...given.difference(asked)].join('\n'));
+      return (
+        !given.isDisjointFrom(asked) &&
+        [...linesOf(textsOf(call.result)).keys()].some((line) => now.has(line))
+      );
+    });
   return !keepsSome;
 }
 
