@@ -1,7 +1,7 @@
 import { partsOf } from '#shared/ai/told-words.ts';
 import { isRecord, type JsonRecord, listOf, membersOf, textOf } from '#shared/checks.ts';
 import { oneLine } from '#shared/text/one-line.ts';
-import { exchangeMeant, latestMessages } from '#shared/turns/latest-messages.ts';
+import { exchangesMeant, latestMessages } from '#shared/turns/latest-messages.ts';
 import { breaksOff, LONG_TEXT, unfinishedAnswer } from '#shared/turns/unfinished-answer.ts';
 import { ORDERS } from '../guides/guide.ts';
 import { quotePassages } from '../plain/quote-passages.ts';
@@ -99,8 +99,7 @@ export function shorten(material: Material, share = 0.5): Material | null {
     const isSame = (shorter: readonly unknown[]) => JSON.stringify(shorter) === JSON.stringify(list);
     // What stands before that source was about another text, or another part of it.
     const recent = Math.max(list.length - LAST_MESSAGES, list.indexOf(source));
-    const request = { role: 'user', text: wanted };
-    const meant = exchangeMeant([...list, request]);
+    const meant = exchangesMeant(list, wanted);
     const brief = list.map((message, at) =>
       at < recent && message !== source && !meant.includes(at) ? briefMessage(message) : message,
     );
@@ -110,7 +109,7 @@ export function shorten(material: Material, share = 0.5): Material | null {
     const leave = (count: number) => [
       { role: 'user', text: EARLIER_LEFT_OUT },
       ...list.filter((message) => message === source),
-      ...latestMessages([...said, request], count + 1).slice(0, -1),
+      ...latestMessages(said, count, wanted),
     ];
     if (said.length > LAST_MESSAGES) return leave(Math.max(LAST_MESSAGES, Math.min(most, said.length - 1)));
     const shorter = list.map((item) =>

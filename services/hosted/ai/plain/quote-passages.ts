@@ -64,7 +64,14 @@ export function quotePassages(
   }
   const isOfRows = (rows[0]?.score ?? 0) >= (found[0]?.score ?? 0);
   const inOrder = isOfRows ? [...rows, ...found] : [...found, ...rows];
-  return [...new Set(inOrder.map((one) => (one.isRow ? one.passage : withTextBelow(one.passage, all))))];
+  const quoted: string[] = [];
+  for (const { passage, isRow } of inOrder) {
+    const whole = isRow ? passage : withTextBelow(passage, all);
+    // Below one heading another may stand, with its own text.
+    const beginning = whole.slice(0, 2 * LONGEST_HEADING);
+    if (!quoted.some((earlier) => earlier.includes(beginning))) quoted.push(whole);
+  }
+  return quoted;
 }
 
 interface Passage {

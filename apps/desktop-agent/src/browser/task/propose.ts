@@ -176,7 +176,7 @@ const THEIR_WORDS =
   'The person has changed this field themselves meanwhile. Leave it as it is. Only a text may be changed, by browser_type with the whole text, in which all that they have written still stands.';
 
 const CORRECTED =
-  'The person has written, chosen or emptied this on the page themselves, after they first asked. Leave it as it is, and go on with the rest. Only when their latest message asks to change this very field, propose the same again.';
+  'The person has written, chosen or emptied this on the page themselves, after they first asked. When their latest message asks to change this very field, propose the same again. Otherwise leave it as it is, and go on with the rest.';
 
 const WOULD_DROP =
   'Typing replaces all that a field holds, and this would delete a text that stood there before. To add to it or change a part, give the whole text as it shall be, with what stays. Only when goal wants the old text gone, propose the same again.';

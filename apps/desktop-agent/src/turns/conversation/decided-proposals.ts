@@ -50,6 +50,7 @@ export function withDecidedProposals(
   proposals: readonly DecidedStep[],
   question: number,
   mostMessages: () => number,
+  request?: string,
 ): SaidMessage[] {
   // Asked for by a later message it may be another one: two notes for the same app look alike here.
   const isProposedAgain = ({ question: asked, subject, about, state }: DecidedStep, at: number) =>
@@ -78,7 +79,7 @@ export function withDecidedProposals(
   let messages = said;
   let all = withDecisions(messages, told, question);
   while (all.length > most && messages.length > 1) {
-    messages = latestMessages(messages, messages.length - 1);
+    messages = latestMessages(messages, messages.length - 1, request);
     all = withDecisions(messages, told, question);
   }
   return all;

@@ -10,15 +10,19 @@ type SavedAction = NonNullable<SavedMessage['actions']>[number];
 type RedactText = (value: unknown) => string;
 type ConversationBudget = FeatureContextBudget<'conversation'>;
 
-/** Reads the conversation as a page sent it. Only a list needs the budget, which may be unavailable. */
+/**
+ * Reads the conversation as a page sent it, with what the new request is about. Only a list needs the budget, which may be
+ * unavailable.
+ */
 export function sanitizeConversationMessages(
   messages: unknown,
   budget: () => ConversationBudget,
   redactText: RedactText = textOf,
+  request?: string,
 ): SaidMessage[] {
   if (!Array.isArray(messages)) return [];
   const limits = budget();
-  const newest = latestMessages(messages, limits.messages);
+  const newest = latestMessages(messages, limits.messages, request);
   const shown = shownProposals(newest);
   return newest.flatMap((message, at) =>
     saidMessage(membersOf(message as Unread<SavedMessage>), limits, redactText, shown[at]),

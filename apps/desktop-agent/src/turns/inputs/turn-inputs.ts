@@ -107,6 +107,7 @@ export async function readTurnInputs(
   const standings = await services.proposals.standings(turn.threadId);
   const conversationMessages = await conversationFor(turn, services, {
     said,
+    message,
     typedMessages,
     decided: [...known.deeds.map(asDecided), ...standings],
   });
@@ -179,22 +180,28 @@ async function conversationFor(
   { productPolicy, savedWorkflows }: Pick<RuntimeServices, 'productPolicy' | 'savedWorkflows'>,
   {
     said,
+    message,
     typedMessages,
     decided,
   }: {
     readonly said: readonly unknown[];
+    readonly message: string;
     readonly typedMessages: ThreadState['typedMessages'];
     readonly decided: readonly DecidedStep[];
   },
 ): Promise<readonly SaidMessage[]> {
   const budget = () => requireFeatureContext(productPolicy, 'conversation');
   return withDecidedProposals(
-    sanitizeConversationMessages(turn.request.messages && said, budget, (text) =>
-      asTyped(text, typedMessages, turn.threadId),
+    sanitizeConversationMessages(
+      turn.request.messages && said,
+      budget,
+      (text) => asTyped(text, typedMessages, turn.threadId),
+      message,
     ),
     withDecidedRuns(said, decided, await savedWorkflows.findRefusedSteps(runIdsIn(turn))),
     questionNumber(said),
     () => budget().messages,
+    message,
   );
 }
 
