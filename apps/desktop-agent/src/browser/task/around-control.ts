@@ -171,10 +171,7 @@ export const popupAround = (snapshot: string, control: string) => findAround(sna
  * The same for a menu without that role: what has come since `before`, and has neither a field nor a price.
  */
 export function newMenuAround(snapshot: string, control: string, before: string): string | null {
-  const isNew = (part: Part | null) => part?.reference && !findNode(before, part.reference);
-  let part = partsOf(snapshot).find(({ reference }) => reference === control) ?? null;
-  if (!isNew(part)) return null;
-  while (part?.above && isNew(part.above)) part = part.above;
+  const part = newPartAround(snapshot, control, before);
   const isMenu = part && !holds(part, ({ role }) => isFieldRole(role)) && !hasPrice(allTextOf(part));
   return (isMenu && part?.reference) || null;
 }
@@ -192,15 +189,20 @@ function findAround(snapshot: string, control: string, roles: ReadonlySet<string
  * whole page is another.
  */
 export function buttonsOfNewPart(snapshot: string, before: string, control: string): readonly string[] {
-  const isNew = ({ reference }: Part) => reference === null || !findNode(before, reference);
-  let part = partsOf(snapshot).find(({ reference }) => reference === control);
-  if (!part || !isNew(part)) return [];
-  while (part.above && isNew(part.above)) part = part.above;
+  const part = newPartAround(snapshot, control, before);
   const namesIn = ({ role, text, inside }: Part): string[] => [
     ...(role === 'button' && text ? [text.trim()] : []),
     ...inside.flatMap(namesIn),
   ];
-  return part.above ? namesIn(part) : [];
+  return part ? namesIn(part) : [];
+}
+
+function newPartAround(snapshot: string, control: string, before: string): Part | null {
+  const isNew = ({ reference }: Part) => reference === null || !findNode(before, reference);
+  let part = partsOf(snapshot).find(({ reference }) => reference === control);
+  if (!part || !isNew(part)) return null;
+  while (part.above && isNew(part.above)) part = part.above;
+  return part.above && part;
 }
 
 /** The prices nearest to a control, which may not change under an approval. */
