@@ -210,7 +210,8 @@ function earlierTurns({ conversationMessages }: AnyFacts): Turn[] {
 /** Whether a conversation has as many messages as are ever told. What the person wants now is one of them. */
 const isFull = ({ conversationMessages }: AnyFacts) =>
   listOf(conversationMessages).length >= CONTEXT_CEILINGS.conversation.messages - 1;
-const EARLIER_LEFT_OUT =
+/** Who doesn't hear of it writes another recipe where the one that was given is to be saved. */
+export const EARLIER_LEFT_OUT =
   '[Some earlier messages are left out. When a text from them is needed that does not stand below, ask the person for it: never write it anew.]';
 
 /**

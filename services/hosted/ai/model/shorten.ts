@@ -7,7 +7,7 @@ import { ORDERS } from '../guides/guide.ts';
 import { quotePassages } from '../plain/quote-passages.ts';
 import { mapMembers } from './map-members.ts';
 import { withNamedOptions } from './named-options.ts';
-import type { Material } from './prompt.ts';
+import { EARLIER_LEFT_OUT, type Material } from './prompt.ts';
 import { withBriefCells, withTables } from './tables.ts';
 import { inBrief, isLong } from './texts-once.ts';
 
@@ -158,7 +158,6 @@ export function shorten(material: Material, share = 0.5): Material | null {
   }
 }
 
-const EARLIER_LEFT_OUT = '[Earlier messages are left out: they are too long.]';
 function briefMessage(message: unknown): unknown {
   const { text, content, ...rest } = membersOf(message);
   const told = textOf(text || content);

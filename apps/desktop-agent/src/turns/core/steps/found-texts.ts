@@ -12,7 +12,6 @@ const WRITES_PLAIN_TEXT: readonly ActionName[] = [
   'send_email_batch',
   'send_calendar_invite',
   'create_jira_issue',
-  'sandboxed_browser_steps',
 ];
 
 /** Emphasis, or a heading above its text. A comment in a list of settings stands right above its line. */
@@ -21,11 +20,13 @@ const MARKDOWN = /\*\*\S[^*\n]*\*\*|^#{1,6} .+\n\n/m;
 /** What steps have found out, as the action can use it. A page or document that was read is no Markdown. */
 export async function foundTextsFor(
   action: ActionName,
-  { path }: TaskInputs,
+  { path, service, url_or_query: address }: TaskInputs,
   outputs: JsonRecord,
 ): Promise<JsonRecord> {
   const isTextFile = action === 'create_workspace_file' && /\.txt$/i.test(textOf(path));
-  if (!isTextFile && !isOneOf(action, WRITES_PLAIN_TEXT)) return outputs;
+  // A connected app is told by its name alone. Many of them show Markdown, and hardly any website does.
+  const isOnPage = action === 'sandboxed_browser_steps' && Boolean(address || !service);
+  if (!isTextFile && !isOnPage && !isOneOf(action, WRITES_PLAIN_TEXT)) return outputs;
   const { plainText } = await import('./plain-text.ts');
   const plain = Object.entries(outputs).map(([id, output]) => {
     const { message, text, content } = readStepOutput(output);

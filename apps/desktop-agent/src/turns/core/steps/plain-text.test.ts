@@ -13,17 +13,23 @@ test.each([
 ])('others read %j as it was meant', (answer, text) => expect(plainText(answer)).toBe(text));
 
 test.each([
-  ['create_workspace_file', 'curry.txt', '**Curry**\n\n1. Fry *gently*.', 'Curry\n\n1. Fry gently.'],
-  ['create_workspace_file', 'curry.md', '**Curry**', '**Curry**'],
   [
     'create_workspace_file',
-    'requirements.txt',
+    { path: 'curry.txt' },
+    '**Curry**\n\n1. Fry *gently*.',
+    'Curry\n\n1. Fry gently.',
+  ],
+  ['create_workspace_file', { path: 'curry.md' }, '**Curry**', '**Curry**'],
+  [
+    'create_workspace_file',
+    { path: 'requirements.txt' },
     '# For tests\npytest  # *any*',
     '# For tests\npytest  # *any*',
   ],
-  ['sandboxed_browser_steps', '', '- **Water** it.', '- Water it.'],
-] as const)('%s %j gets an answer in the form that is read there', async (action, path, message, text) => {
-  expect(await foundTextsFor(action, { path }, { recipe: { message } })).toEqual({
+  ['sandboxed_browser_steps', {}, '- **Water** it.', '- Water it.'],
+  ['sandboxed_browser_steps', { service: 'Notes' }, '- **Water** it.', '- **Water** it.'],
+] as const)('%s %j gets an answer in the form that is read there', async (action, input, message, text) => {
+  expect(await foundTextsFor(action, input, { recipe: { message } })).toEqual({
     recipe: { message: text },
   });
 });
