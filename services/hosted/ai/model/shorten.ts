@@ -148,8 +148,9 @@ export function shorten(material: Material, share = 0.5): Material | null {
     // Of a table all rows matter more than what a few of them say at length.
     const told = withBriefCells(text) ?? text;
     const beginning = told.slice(0, room - quoted.join('\n').length).toWellFormed();
-    const shown = oneLine(beginning);
-    const found = quoted.filter((passage) => !shown.includes(passage));
+    // Whole words: "Tea 1" is another row than "Tea 10".
+    const shown = ` ${oneLine(beginning)} `;
+    const found = quoted.filter((passage) => !shown.includes(` ${passage} `));
     const isWhole = beginning.length === told.length;
     const isAll = left > 0 && !whole.includes(MORE_LEFT_OUT);
     const below =

@@ -37,11 +37,8 @@ export function quotePassages(
   isForEach = false,
 ): string[] {
   const all = splitPassages(text);
-  const passages = all.map(({ passage, isRow }) => ({
-    passage,
-    isRow,
-    words: stemsIn(passage),
-  }));
+  const different = new Map(all.map((one) => [one.passage, one])).values();
+  const passages = [...different].map((one) => ({ ...one, words: stemsIn(one.passage) }));
   const telling = tellingWords(
     question,
     passages.map(({ words }) => words),
@@ -69,7 +66,7 @@ export function quotePassages(
     const whole = isRow ? passage : withTextBelow(passage, all);
     // Below one heading another may stand, with its own text.
     const beginning = whole.slice(0, 2 * LONGEST_HEADING);
-    if (!quoted.some((earlier) => earlier.includes(beginning))) quoted.push(whole);
+    if (isRow || !quoted.some((earlier) => earlier.includes(beginning))) quoted.push(whole);
   }
   return quoted;
 }
