@@ -14,10 +14,13 @@ export const INTERRUPTED = 'This task was interrupted before it finished. Try it
 export const INTERRUPTED_AT_WORK =
   'This task was interrupted before it finished. Part of it may be done already, so check that before you ask for it again.';
 
+/** What the remark below an answer begins with that broke off. */
+export const INCOMPLETE = 'Incomplete draft — not verified.';
+
 /** An answer that broke off in the middle stays as far as it came, and says why it ends there. */
 export function unfinishedAnswer(written: string, why: string): string {
   const seen = brokenOff(written);
-  return seen ? `${seen}\n\n---\n\n**Incomplete draft — not verified.** ${why}` : why;
+  return seen ? `${seen}\n\n---\n\n**${INCOMPLETE}** ${why}` : why;
 }
 
 /** The result of a turn that failed in the middle of its answer, with what had been written. */

@@ -1,4 +1,5 @@
 // What is said in italics below an answer. It is no part of that: whoever saves or sends the answer wants it without.
+import { INCOMPLETE } from '#shared/turns/interrupted.ts';
 import { STILL_AS_SHOWN, TOLD_AS } from '#shared/turns/proposal.ts';
 import { BREAKS_OFF } from '#shared/turns/unfinished-answer.ts';
 import type { PartRead } from './guide.ts';
@@ -94,6 +95,7 @@ const ADDED = new RegExp(
   [
     String.raw`(?:^|\n)\s*[*_]*(?:${oneOf(REMARKS.map((remark) => remark.replace(/^\*|\*$/g, '')))})[*_]*[ \t]*(?=\n|$)`,
     String.raw`(?:^|\n)\s*(?:${oneOf(Object.values(TOLD_AS))})[^\n]*`,
+    String.raw`(?:\s*\n---)?\s*[*_]*${RegExp.escape(INCOMPLETE)}[^\n]*`,
     String.raw`\s*<data-[\da-f]{8} name="[\s\S]*?(?:<\/data-[\da-f]{8}>|$)`,
   ].join('|'),
   'g',
