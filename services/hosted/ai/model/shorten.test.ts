@@ -5,7 +5,7 @@ import { withShown } from '#shared/ai/told-words.ts';
 import { type JsonRecord, listOf, membersOf } from '#shared/checks.ts';
 import { guideFor } from '../guides/guides.ts';
 import { BROKE_OFF } from '../guides/remarks.ts';
-import { gatherMaterial } from './prompt.ts';
+import { EARLIER_LEFT_OUT, gatherMaterial, promptMessages } from './prompt.ts';
 import { shorten } from './shorten.ts';
 
 test('a page that is too long keeps its controls before its texts, and says that it is shortened', () => {
@@ -221,4 +221,18 @@ test('of a page’s long list to choose from stay what is chosen and what somebo
     '    - option "Town 288"',
     '- button "Save" [ref=e3]',
   ]);
+});
+
+test.each([
+  [20, true],
+  [6, false],
+])('of %d messages the model hears whether earlier ones may be missing: %j', (count, isTold) => {
+  const conversationMessages = Array.from({ length: count }, (_, at) => ({
+    role: at % 2 ? 'assistant' : 'user',
+    text: `Said ${at}`,
+  }));
+  const facts = { message: 'Save the recipe', conversationMessages };
+  const guide = guideFor({ operation: 'answerWithOpenAI', facts, signal: AbortSignal.abort() });
+  const told = guide && JSON.stringify(promptMessages(gatherMaterial(guide, facts, undefined)));
+  expect(told?.includes(EARLIER_LEFT_OUT)).toBe(isTold);
 });

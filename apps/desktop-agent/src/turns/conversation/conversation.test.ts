@@ -96,6 +96,17 @@ test.each([
   },
 );
 
+test('after many exchanges the AI is still told the text that the new request is about', () => {
+  const dishes = ['Curry', ...Array.from({ length: 14 }, (_, at) => `Soup ${at}`)];
+  const said = dishes.flatMap((dish) => [
+    { role: 'user', text: `And ${dish}?` },
+    { role: 'assistant', text: `${dish}: stir it.` },
+  ]);
+  const roomy = () => ({ ...budget(), messages: 20 });
+  const told = sanitizeConversationMessages(said, roomy, undefined, 'Save the curry as a file');
+  expect([told.length, told[1]?.text]).toEqual([20, 'Curry: stir it.']);
+});
+
 test('without a conversation no budget is needed', () => {
   const unavailable = () => {
     throw new Error('unavailable');
