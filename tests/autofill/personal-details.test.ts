@@ -61,7 +61,8 @@ test('details that are saved with the agent are offered at a checkout, and a car
   /** Whoever clicks in a page that is only coming into view is offered nothing, and clicks again. */
   async function listAt(label: string): Promise<Page> {
     for (;;) {
-      await checkout.getByLabel(label).click();
+      const { x = 0, y = 0, height = 0 } = (await checkout.getByLabel(label).boundingBox()) ?? {};
+      await application.clickInTab(checkout.url(), x + 10, y + height / 2);
       const list = await find(isTitled('Autofill'), CLICK_AGAIN_MS).catch(() => undefined);
       if (list) return list;
     }
