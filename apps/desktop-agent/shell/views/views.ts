@@ -213,7 +213,7 @@ export function createViews({ engine, hub, folder, ownWindow, windows }: ViewsPa
    */
   async function returnToFormer(live: LiveView): Promise<void> {
     const former = views.get(live.keyboardFrom);
-    if (!former || isBelieving(former)) return;
+    if (!former || former.pretenders > 0 || isBelieving(former)) return;
     const hasKeyboard = await former.frames.main.call(hasFocus, []).catch(() => false);
     if (!former.state.current.visible) return;
     const isFree = [live, ...besides(live)].every(({ state }) => !state.current.focused);
