@@ -23,8 +23,24 @@ const inFours = (names: string, beginsWith = '') =>
     'gim',
   );
 
+const FOUR = String.raw`[A-Za-z\d]{4}`;
+/** Such as "wGKM" or "1Gg8", but not "Word", "WORD" or "2027". */
+const NO_WORD = String.raw`(?!(?:[A-Z]?[a-z]+|[A-Z]+|\d+)\b)${FOUR}`;
+/**
+ * What sites make for other programs in six groups, "Qvgo wGKM 1Gg8 nwUQ 9rZ5 pQUU", whatever stands around it. Account
+ * numbers and fingerprints have no small letters beside large ones.
+ */
+const SIX_GROUPS = new RegExp(
+  [
+    String.raw`()(?<![\w-])(?=[^a-z\n]{0,28}[a-z])(?=[^A-Z\n]{0,28}[A-Z])(?![A-Z]{2}\d\d (?:[A-Z\d]{4} ){3})`,
+    String.raw`(?=(?:${FOUR} ){0,4}${NO_WORD} (?:${FOUR} ){0,4}${NO_WORD})(?:${FOUR} ){5}${FOUR}(?![\w-])`,
+  ].join(''),
+  'g',
+);
+
 /** Secrets that show what they are: what leads up to one, then the secret. None looks far ahead: whole pages pass here. */
 const SHAPES: readonly RegExp[] = [
+  SIX_GROUPS,
   // As mail services make them for other programs: "my gmail app password pzrt wlkd hqvm xbcn"
   inFours(
     "app(?:lication)?[ -]?(?:specific )?(?:password|passwort|kennwort)|mot de passe d['’]appli(?:cation)?",

@@ -275,6 +275,7 @@ test.each([
   'Mot de passe d’application : {mvkd wqrz hbtn xjls}',
   "Le mot de passe d'application est {gtyu bvnm qwsz plok}",
   'Set up the printer with my gmail app password {pzrt wlkd hqvm xbcn}',
+  'List my drafts, user miriam, application password {Qvgo wGKM 1Gg8 nwUQ 9rZ5 pQUU} then count them',
   "Mot de passe d'Anna : {soleilvert}",
   'J’ai oublié le mot de passe d’application, que faire ?',
   'curl -H "X-Api-Key: {9f8e7d6c5b4a39281706}" https://api.test/me says 401',
@@ -652,6 +653,10 @@ test.each([
   'Your app password for your device\n\n{wxyz efgh ijkl mnop}\n\nName Role Date Edit',
   '- heading "Your app password" [level=1] [ref=e2]\n- generic [ref=e3]: {wxyz efgh ijkl mnop}',
   'Authenticator setup key: {jbsw y3dp ehpk 3pxp}',
+  'Your new password for Notes is:\n{JmpU 4xyM LEdT vkpr UUPz q3Vw}\nBe sure to save this.',
+  'curl --user "miriam:{LxKP LQ4T mQar 5LaH nIQZ 3QHM}" https://site.example/posts',
+  'Key fingerprint = 3AF1 9C02 77DE B1A4 0C5E 9D21 and dump 0a1b 22ff 3c4d 99ee 10ab 77cd',
+  'Will your iPad work with this dock when they need more room',
   'I have 2 backup codes left for order 20261203. Which app password that will work with Outlook do I need?',
   'The authenticator app shows some text then says nothing',
 ])('codes and keys in groups are hidden behind and below their name: %j', (text) =>
