@@ -112,7 +112,7 @@ async function pastOf(
     mayHaveRun: unknown.some(
       (earlier) =>
         isAlike(earlier.subject, subject) &&
-        !isOfOtherRecords(earlier.about, contentInShort(execution.approvalPreview)),
+        !isOfOtherRecords(earlier.about, contentInShort(execution.approvalPreview, threadId)),
     ),
   };
 }
@@ -133,7 +133,7 @@ function stepOf(
   const { threadId, turnId, question, command, privateSession, activePageContext, credentials } = origin;
   const { pendingTask = null, personalAgent, attachments = [], conversation = [] } = origin;
   const { approvalPreview } = execution;
-  const about = redactTaskText(contentInShort(approvalPreview), threadId);
+  const about = contentInShort(approvalPreview, threadId);
   const secrets = secretsShown(approvalPreview, threadId);
   const said = withoutDenial(origin.assistantMessage || execution.message || command, past);
   const content = redactTaskText(JSON.stringify(contentOf(approvalPreview)), threadId);

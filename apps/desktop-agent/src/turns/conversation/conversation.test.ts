@@ -343,6 +343,13 @@ test('of two like steps the AI knows which was refused, however much was decided
   ]);
 });
 
+test('an account number is hidden in what is told of a step in short, also where that ends within it', () => {
+  const letter = `${'We look forward to it. '.repeat(4)}Please pay to DE89 3704 0044 0532 0130 00. See you then, Rosa`;
+  const told = contentInShort({ fields: [{ label: 'Content', value: letter }] });
+  expect(told).toMatch(/^Content: We look.*Please pay to \[redacted/);
+  expect(told).not.toContain('DE89');
+});
+
 test('what became of an automation’s steps is told like any other step', () => {
   const decision = (isApproved: boolean, what = 'Send a meeting invitation', text: string = DISCARDED) => ({
     role: 'assistant',

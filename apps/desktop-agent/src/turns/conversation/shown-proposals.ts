@@ -5,7 +5,7 @@ import { mapTexts } from '#shared/secrets/hide-secrets.ts';
 import { ANY_MASK } from '#shared/secrets/typed-secrets.ts';
 import type { SavedMessage } from '#shared/turns/history.ts';
 import type { ApprovalPreview, ShownEdit } from '#shared/turns/proposal.ts';
-import { redactKeptText } from '../redaction/message.ts';
+import { redactKeptText, redactTaskText } from '../redaction/message.ts';
 
 const ROOM_CHARS = 6000;
 const SHORT_CHARS = 160;
@@ -34,15 +34,18 @@ export function shownProposals(messages: readonly unknown[]): unknown[] {
   return newestFirst.toReversed();
 }
 
-/** What tells a step from another that does the same, when there is no room for all that it sends. */
-export function contentInShort(preview: unknown): string {
+/**
+ * What tells a step from another that does the same, when there is no room for all that it sends. Secrets are hidden in
+ * it: of one that is cut in two nobody could tell any more that it is one.
+ */
+export function contentInShort(preview: unknown, threadId?: string): string {
   const { messages, fields } = membersOf(preview as Unread<ApprovalPreview>);
   const mails = listOf(messages).map((mail) => textOf(membersOf(mail).subject));
   const values = listOf(fields)
     .map(membersOf)
     .map(({ label, value }) => `${textOf(label)}: ${textOf(value)}`);
   const content = [...mails, ...values].filter(Boolean).join('; ').replace(/\s+/g, ' ');
-  return cutWords(content, SHORT_CHARS);
+  return cutWords(redactTaskText(content, threadId) ?? '', SHORT_CHARS);
 }
 
 /**

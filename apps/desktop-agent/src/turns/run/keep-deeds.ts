@@ -6,6 +6,7 @@ import type { AgentTurnResult } from '#shared/turns/result.ts';
 import type { ExecutionScope } from '../../execution/types.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
 import { questionNumber } from '../conversation/decided-proposals.ts';
+import { redactKeptText } from '../redaction/message.ts';
 import type { Turn } from './turn.ts';
 
 /** What a turn has begun to change. Whoever goes on with a task that broke off has to know of it. */
@@ -45,7 +46,9 @@ export function createTurnDeeds(
     async begin(subject, about = '') {
       const key = JSON.stringify([subject, about]);
       const { count = 0 } = times.get(key) ?? {};
-      times.set(key, { subject, about: about.slice(0, LONGEST_TEXT), count: count + 1 });
+      // A secret that is cut in two would no longer be found.
+      const told = redactKeptText(about, threadId).slice(0, LONGEST_TEXT);
+      times.set(key, { subject, about: told, count: count + 1 });
       await keep().catch(logFailure);
     },
     async settle(result) {
