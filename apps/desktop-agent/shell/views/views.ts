@@ -213,8 +213,12 @@ export function createViews({ engine, hub, folder, ownWindow, windows }: ViewsPa
    */
   async function returnToFormer(live: LiveView): Promise<void> {
     const former = views.get(live.keyboardFrom);
-    if (!former || former.pretenders > 0 || isBelieving(former)) return;
-    const hasKeyboard = await former.frames.main.call(hasFocus, []).catch(() => false);
+    if (!former || isBelieving(former)) return;
+    // One in which automation works believes so also while its window is left.
+    const inWindow = former.pretenders > 0 ? former.own.link : undefined;
+    const hasKeyboard = await (inWindow?.call(hasFocus) ?? former.frames.main.call(hasFocus, [])).catch(
+      () => false,
+    );
     if (!former.state.current.visible) return;
     const isFree = [live, ...besides(live)].every(({ state }) => !state.current.focused);
     if (hasKeyboard && isFree && former.own === live.own) gotKeyboard(former);
