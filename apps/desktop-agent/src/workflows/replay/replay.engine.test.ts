@@ -772,6 +772,20 @@ test('on a page that was open before it begins anew, and not at all once the per
   expect([loads, await page.inputValue('#a')]).toEqual([3, '56']);
 });
 
+test('the test of a recording leaves a letter on its page that was not kept for the number in it', async () => {
+  const { replay, page } = await openReplay('<textarea id="a"></textarea><input id="b"><p>Done</p>', [
+    { action: 'fill', selectors: ['#a'], value: 'Please pay to DE89 3704 0044 0532 0130 00' },
+    { action: 'fill', selectors: ['#b'], value: 'Welcome' },
+  ]);
+  await page.locator('#a').pressSequentially('Please pay');
+  const open = page.context().pages().length;
+  expect(await replay({ startsAnew: true })).toMatchObject({
+    answer: expect.stringMatching(/filled in, but for what isn’t kept.* nor any text with one in it/),
+  });
+  expect(await page.inputValue('#a')).toBe('Please pay');
+  await expect.poll(() => page.context().pages().length).toBe(open);
+});
+
 test('whoever stays on a page with something unsent is told that nothing was done, and no AI goes on there', async () => {
   const markup = `<input id="a"><p>Done</p><script>addEventListener('beforeunload', (event) => event.preventDefault())</script>`;
   const { replay, page, view, ai } = await openReplay(markup, [

@@ -76,7 +76,8 @@ const LOST_FORMAT =
   'Not all of the text has the format that you gave it, such as links or lists: check it before you use it.';
 const PAGE_IN_USE =
   'Something is filled in on this page that isn’t sent yet. An automation begins by loading its page anew, and that would be lost. Send it or clear it, then ask again, or run the automation from Automations: there it gets a page of its own.';
-const LEFT_OUT_SECRETS = 'Passwords, codes, card numbers and files aren’t kept: fill them in yourself.';
+const LEFT_OUT_SECRETS =
+  'Passwords, codes, card and account numbers and files aren’t kept, nor any text with one in it: fill them in yourself.';
 
 export interface ReplayTools extends VerificationTools {
   readonly analyze: AnalyzeRecording;
@@ -179,6 +180,15 @@ async function planReplay({ analyze }: ReplayTools, workflow: WorkflowDefinition
   };
 }
 
+/**
+ * The page that the user watches. None where a test would lose what they have shown there, as the recording has not kept
+ * all of it.
+ */
+async function pageToUse({ leavesOutSecrets }: Plan, { page, startsAnew }: ReplayOptions) {
+  const isLost = page && startsAnew && leavesOutSecrets && (await holdsOwnWords(page));
+  return isLost ? null : page;
+}
+
 /** Takes the page that the user watches, or a new one. It is held with its lock, and keeps rendering while it is hidden. */
 async function openStage(
   tools: ReplayTools,
@@ -199,8 +209,9 @@ async function openStage(
     // What the last run has left there is no reason to ask the person, who may be writing elsewhere.
     await readBrowserContext(() => page.evaluate(leaveUnasked).catch(() => null));
   }
-  const first = options.page ?? (await tools.browser.createPage(browserRuntime, { owner: 'task' }));
-  const isSeen = options.page || currentBrowserExecutionOwner();
+  const watched = await pageToUse(plan, options);
+  const first = watched ?? (await tools.browser.createPage(browserRuntime, { owner: 'task' }));
+  const isSeen = watched || currentBrowserExecutionOwner();
   const pageAmong = (pages: readonly Page[]) => selectRecordedWorkflowPage(pages, site);
   const lease = createBrowserPageLease(async (page) => {
     const unlock = await options.acquireBrowserPageLock(page);

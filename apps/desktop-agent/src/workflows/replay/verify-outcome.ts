@@ -52,7 +52,8 @@ export interface ReplayedSteps {
 
 export type OutcomeVerification = Awaited<ReturnType<typeof verifyRecordedWorkflowOutcome>>;
 
-const UNSENT = 'It is filled in. If it has to be sent, review the open page and do that yourself.';
+const unsentNote = ({ leavesOutSecrets }: WorkflowRecording) =>
+  `It is filled in${leavesOutSecrets ? ', but for what isn’t kept' : ''}. If it has to be sent, review the open page and do that yourself.`;
 
 /** Whether it ends with a form that is filled in. People are told not to record the step that sends it. */
 function endsUnsent({ risk, steps }: WorkflowRecording): boolean {
@@ -113,7 +114,7 @@ export async function verifyRecordedWorkflowOutcome(
   const name = (workflow.name || workflow.command || 'saved workflow').trim();
   const missing = namesOf([...leftOut, ...notDone]);
   const reached = missing.length > 0 ? `“${name}” up to ${missing[0]}` : `“${name}”`;
-  const unsent = endsUnsent(replayed.recording) ? ` ${UNSENT}` : '';
+  const unsent = endsUnsent(replayed.recording) ? ` ${unsentNote(replayed.recording)}` : '';
   const notReached = missing.length > 0 ? ` Not done: ${missing.join(', ')}.` : unsent;
   const goal = recordedWorkflowOutcomeGoal(workflow);
   // What followed a mishap neither is a baseline nor may be compared with one.
