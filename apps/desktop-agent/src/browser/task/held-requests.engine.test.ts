@@ -599,6 +599,19 @@ test.each([
   },
 );
 
+test('a letter that the person had begun before the task stays on its page when something else there is approved', async () => {
+  const { sent, answer } = openChat();
+  const html = `<textarea aria-label="Letter"></textarea>
+    <button onclick="this.onclick = null;
+      fetch('${tabs.serve(answer)}', { method: 'POST', body: 'seen', signal: AbortSignal.timeout(50) })">All users</button>`;
+  const press = click('prepare', 'All users');
+  await using task = await openTask(html, [press, press, cannot]);
+  await task.person.click(task.page.getByLabel('Letter'));
+  await task.person.type('Dear Rosa');
+  await task.approve(await task.run());
+  expect([sent, await task.page.getByLabel('Letter').inputValue()]).toEqual([['seen'], 'Dear Rosa']);
+});
+
 /** It saves the whole list each time. */
 const listOf = (
   to: string,

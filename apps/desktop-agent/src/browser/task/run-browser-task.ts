@@ -13,7 +13,7 @@ import { approvedStepIsDone } from '../../turns/approvals/approved-run.ts';
 import type { BrowserExecutionProgress } from '../execution/progress.ts';
 import { readBrowserContext } from '../safety/bounded-read.ts';
 import { findNode, referencesAround } from '../session/snapshot-text.ts';
-import { toldFieldState } from '../targets/field-state.ts';
+import { holdsText, toldFieldState } from '../targets/field-state.ts';
 import { settleCache } from './action-cache.ts';
 import {
   APPROVAL_STALE,
@@ -137,11 +137,15 @@ async function resume(state: RunState): Promise<TaskExecution> {
     return stopUnpressed(run, APPROVAL_STALE.expired);
   }
 
-  const step = await findAsReviewed(run, approval);
-  if (!step || (await sendsChangedParts(run, approval))) return stopUnpressed(run, APPROVAL_STALE.changed);
+  const found = await findAsReviewed(run, approval);
+  if (!found || (await sendsChangedParts(run, approval))) return stopUnpressed(run, APPROVAL_STALE.changed);
+  const leavesWords = await leavesOthersWords(approval, found, run.observation);
+  // What the page still shows of them would go if it were loaded anew after the press.
+  const showsWords = run.observation.fieldState.some((field) => holdsText(field) && field.value);
+  const mustStay = leavesWords && showsWords;
+  const step = mustStay && found.held ? { ...found, held: { ...found.held, mayLoad: false } } : found;
   // Whoever has approved the press isn't asked once more because of it.
-  if (!(await leavesOthersWords(approval, step, run.observation)))
-    await readBrowserContext(() => page.evaluate(leaveUnasked).catch(() => null));
+  if (!leavesWords) await readBrowserContext(() => page.evaluate(leaveUnasked).catch(() => null));
   try {
     await executeReviewed(run, step, 'commit');
   } catch (error) {
