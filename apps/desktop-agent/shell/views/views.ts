@@ -13,7 +13,7 @@ import type { OwnWindow } from '../windows/window.ts';
 import { createHangWatch } from './hang-watch.ts';
 import { tellFailure, watchLife } from './life.ts';
 import type { LiveView } from './live-view.ts';
-import { noteHolder } from './loans.ts';
+import { isClickedOut, noteHolder } from './loans.ts';
 import { createPopups, type Popups } from './popups.ts';
 import { isBelieving } from './pretence.ts';
 import { answerDialogs, createPost, type Post } from './questions.ts';
@@ -214,11 +214,9 @@ export function createViews({ engine, hub, folder, ownWindow, windows }: ViewsPa
   async function returnToFormer(live: LiveView): Promise<void> {
     const former = views.get(live.keyboardFrom);
     if (!former || isBelieving(former)) return;
-    // One in which automation works believes so also while its window is left.
-    const inWindow = former.pretenders > 0 ? former.own.link : undefined;
-    const hasKeyboard = await (inWindow?.call(hasFocus) ?? former.frames.main.call(hasFocus, [])).catch(
-      () => false,
-    );
+    // One in which automation works always believes so, but counts only where the person has clicked into it.
+    if (former.pretenders > 0 && isClickedOut(former)) return;
+    const hasKeyboard = await former.frames.main.call(hasFocus, []).catch(() => false);
     if (!former.state.current.visible) return;
     const isFree = [live, ...besides(live)].every(({ state }) => !state.current.focused);
     if (hasKeyboard && isFree && former.own === live.own) gotKeyboard(former);
