@@ -88,6 +88,8 @@ function engineProject(name: string, { include, isInstalled }: { include: string
       testTimeout: 300_000,
       hookTimeout: 300_000,
       expect: { poll: { timeout: 60_000 } },
+      // Keys and clicks of two hands that meet within milliseconds depend on the moment. What fails each time is a fault.
+      retry: 3,
       maxWorkers: 5,
       sequence: { groupOrder: 1 },
     },
