@@ -55,8 +55,12 @@ export function noteWriting(): void {
     string,
     { field: WeakRef<Element>; text: string; writtenIn?: string; noted: object }
   >();
-  if (KEY in scope) return;
-  scope[KEY] = 0;
+  // Editors fill their frames by `document.open()`, which takes the listeners away and leaves all marks.
+  const ASKED = 'orvan.notesWriting';
+  const isNoting = !window.dispatchEvent(new Event(ASKED, { cancelable: true }));
+  if (isNoting) return;
+  window.addEventListener(ASKED, (event) => event.preventDefault());
+  scope[KEY] ??= 0;
   scope[DEEDS] = deeds;
   const noteDeed = (isPress: boolean) => {
     deeds.push({ at: Date.now(), isPress });

@@ -2,6 +2,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 
 import { openTestTabs, type TestTabs } from '../testing/open-test-tabs.ts';
 import { reviewableBrowserActions, unpackBrowserActionBatch } from './action-batch.ts';
+import { noteWriting } from './field-state.in-page.ts';
 import { collectMCPFieldState } from './field-state.ts';
 import { findElement } from './handles.ts';
 
@@ -60,6 +61,20 @@ test('a slider that the page draws is told where it stands, unless it moves by i
   expect(await values()).toEqual(['18', 'Medium', '1']);
   await tab.page.evaluate('film.ariaValueNow = 2');
   expect(await values()).toEqual(['18', 'Medium', '']);
+});
+
+test('what is written in an editor that fills its frame itself is noted also when it does so late', async () => {
+  await using tab = await tabs.open('<iframe></iframe>');
+  const [, frame] = tab.page.frames();
+  await frame!.evaluate(noteWriting);
+  await frame!.evaluate(() => {
+    document.open();
+    document.write('<textarea autofocus></textarea>');
+    document.close();
+  });
+  await frame!.evaluate(noteWriting);
+  await frame!.locator('textarea').pressSequentially('Dear Bo');
+  expect(await frame!.evaluate(() => Reflect.get(window, Symbol.for('orvan.writtenAt')))).toBeGreaterThan(0);
 });
 
 test('an element is gone only when the page says so, however long it is busy', async () => {

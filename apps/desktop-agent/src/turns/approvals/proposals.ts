@@ -189,7 +189,8 @@ const NOT_HEARD =
 
 export function createProposals(options: ProposalsOptions): Proposals {
   const { rootDir, announce = () => {}, settled = async () => {}, now = Date.now } = options;
-  const { createToken = () => randomBytes(24).toString('base64url') } = options;
+  // In hexadecimal: any other random text may look like a password, and would be hidden where tasks are stored.
+  const { createToken = () => randomBytes(16).toString('hex') } = options;
   const folder = join(rootDir, 'data', 'proposals');
   const fileOf = (threadId: string) => join(folder, `${validateThreadId(threadId)}.json`);
   const timestamp = () => new Date(now()).toISOString();
