@@ -67,14 +67,12 @@ test('what is written in an editor that fills its frame itself is noted also whe
   await using tab = await tabs.open('<iframe></iframe>');
   const [, frame] = tab.page.frames();
   await frame!.evaluate(noteWriting);
-  await frame!.evaluate(() => {
-    document.open();
-    document.write('<textarea autofocus></textarea>');
-    document.close();
-  });
+  await frame!.evaluate(
+    `document.open(); document.write('<textarea autofocus></textarea>'); document.close()`,
+  );
   await frame!.evaluate(noteWriting);
   await frame!.locator('textarea').pressSequentially('Dear Bo');
-  expect(await frame!.evaluate(() => Reflect.get(window, Symbol.for('orvan.writtenAt')))).toBeGreaterThan(0);
+  expect(await frame!.evaluate('window[Symbol.for("orvan.writtenAt")]')).toBeGreaterThan(0);
 });
 
 test('an element is gone only when the page says so, however long it is busy', async () => {
