@@ -56,7 +56,7 @@ export function noteWriting(): void {
     { field: WeakRef<Element>; text: string; writtenIn?: string; noted: object }
   >();
   // Editors fill their frames by `document.open()`, which takes the listeners away and leaves all marks.
-  const ASKED = 'orvan.notesWriting';
+  const ASKED = 'orvan.isHeard';
   const isNoting = !window.dispatchEvent(new Event(ASKED, { cancelable: true }));
   if (isNoting) return;
   window.addEventListener(ASKED, (event) => event.preventDefault());
