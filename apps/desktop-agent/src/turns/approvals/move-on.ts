@@ -2,7 +2,7 @@ import type { PendingTask } from '#shared/turns/execution.ts';
 import type { OwnDeed, ProposalStanding } from '#shared/turns/proposal.ts';
 import type { RuntimeServices } from '../../runtime/services.ts';
 import { stepsByRun, type WaitingTask, withSignIn } from '../conversation/waiting-tasks.ts';
-import { foundNote } from '../core/steps/task-plan-progress.ts';
+import { foundNote, restNote } from '../core/steps/task-plan-progress.ts';
 import type { SignInTask } from '../thread/thread-state.ts';
 import type { ProposedStep } from './proposed-step.ts';
 import { isSameTask } from './same-step.ts';
@@ -23,18 +23,23 @@ export async function refuseProposal(
   return refused;
 }
 
-/** Discards some of what waits, because the person has said so. Gives what there is to say of it. */
+/**
+ * Discards some of what waits, because the person has said so. Gives what there is to say of it, with what was to follow
+ * unless the task `goesOn` in other steps.
+ */
 export async function refuseTasks(
   { threadId, privateSession }: Pick<ProposedStep, 'threadId' | 'privateSession'>,
   refused: readonly WaitingTask[],
   services: Threads,
+  { goesOn }: { readonly goesOn: boolean },
 ): Promise<string[]> {
+  const noteOf = goesOn ? foundNote : restNote;
   const notes: string[] = [];
   for (const { task, inRun } of refused) {
     if (inRun) continue;
     const ofPages = await services.proposals.withdrawTask(threadId, task, 'refused');
     // What is said of a page holds that already.
-    notes.push(...(ofPages.length > 0 ? ofPages : [foundNote(task)].filter(Boolean)));
+    notes.push(...(ofPages.length > 0 ? ofPages : [noteOf(task)].filter(Boolean)));
     await moveOn({ threadId, privateSession, pendingTask: task }, null, services);
   }
   for (const [run, stepIds] of stepsByRun(refused)) {

@@ -222,6 +222,23 @@ test.each<[string, JsonRecord, string[]]>([
   ).toEqual(left);
 });
 
+test('who refuses a step in words reads what was to follow on it, and isn’t done either', async () => {
+  const { post, service, turn } = await openTestGoogle(['gmail']);
+  const steps = [
+    step('file', 'create_workspace_file', { path: 'b.txt', content: 'Milk' }),
+    step('mail', 'send_email', { recipient: BOB, subject: 'Lunch', body: 'At noon.' }),
+  ];
+  await turn({ action: 'task_plan', details: { task_plan: { schemaVersion: 1, goal: 'Both', steps } } });
+  const details = { refuses_pending: true };
+  const data = conversationPlan({ status: 'ready', action: 'direct_answer', details });
+  service.reply('planConversationTurn', { result: { ok: true, data } });
+  service.reply('answerWithOpenAI', { result: { ok: true, data: { answer: 'b.txt is not made.' } } });
+  const { body } = await post('/api/agent-turn', { threadId: 'thread-0001', message: 'No b.txt' });
+  expect(body.assistantMessage).toMatch(
+    /b\.txt is not made\.[^]*“Lunch”[^]*Ask again for what you still want\./,
+  );
+});
+
 test('what waits for a sign-in goes on after it, whatever was asked for since', async () => {
   const { post, restart, service } = await openTestGoogle();
   async function say(

@@ -103,7 +103,7 @@ function createCallbacks(
     replayOfferedWorkflow(prepared, services, id, onBrowserWork);
   const endRefusedTasks: TurnCallbacks['endRefusedTasks'] = async (planned) => {
     const unwanted = refusedTasks(waiting, planned);
-    refused.push(...(await refuseTasks(turn, unwanted, services)));
+    refused.push(...(await refuseTasks(turn, unwanted, services, { goesOn: Boolean(planned.task_plan) })));
     // A step that belongs to no task can't be named: it goes with the last of the others.
     if (unwanted.length === waiting.length)
       refused.push(...(await services.proposals.withdrawTask(turn.threadId, null, 'refused')));
