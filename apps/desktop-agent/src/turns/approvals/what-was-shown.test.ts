@@ -235,7 +235,7 @@ test('who refuses a step in words reads what was to follow on it, and isn’t do
   service.reply('answerWithOpenAI', { result: { ok: true, data: { answer: 'b.txt is not made.' } } });
   const { body } = await post('/api/agent-turn', { threadId: 'thread-0001', message: 'No b.txt' });
   expect(body.assistantMessage).toMatch(
-    /b\.txt is not made\.[^]*“Lunch”[^]*Ask again for what you still want\./,
+    /b\.txt is not made\..*“Lunch”.*Ask again for what you still want\./s,
   );
 });
 
