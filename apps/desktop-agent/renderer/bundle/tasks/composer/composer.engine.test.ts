@@ -67,7 +67,8 @@ test('a file that is refused is named, and the message goes with the others', as
   // Who sends at once may not have seen it yet.
   await expect.poll(async () => (await resolve())?.map(({ filename }) => filename)).toEqual(['notes.txt']);
   await page.locator('#start-chat-attachments').getByRole('button', { name: 'Dismiss' }).click();
-  expect(await page.evaluate(() => document.activeElement?.id)).toBe('start-command');
+  // The keyboard goes on with the next frame.
+  await expect.poll(() => page.evaluate(() => document.activeElement?.id)).toBe('start-command');
 });
 
 test('a text that no longer fits beside the buttons gets the whole width and grows to its limit', async () => {
